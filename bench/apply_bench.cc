@@ -5,14 +5,16 @@
 // of each, their ratio, and the largest ratio that is allowed (`must`) or wanted (`aim`).
 
 #include <cstdio>
+#include <ctime>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include <fmt/core.h>
 
-#include "graph/apply/batch.h"
+#include "graph/apply/preflight.h"
 #include "graph/builtins/names.h"
+#include "graph/identity.h"
 #include "storage/scan.h"
 #include "store/workload.h"
 #include "workloads.h"
@@ -33,9 +35,15 @@ class Shard {
   const storage::Store& store() const { return *store_; }
 
   void apply(std::vector<pb::Effect> effects) {
-    const pb::EffectsBatch batch{.shard_id = kShard, .effects = std::move(effects)};
+    apply(pb::EffectsBatch{.shard_id = kShard, .effects = std::move(effects)});
+  }
+  void apply(const pb::EffectsBatch& batch) {
     const AppliedMarker marker = AppliedMarker::of_entry(++index_, 1);
     must(machine_.apply_committed(*store_, kShard, marker, batch));
+  }
+
+  void try_out(const pb::EffectsBatch& batch) {
+    must(graph::preflight(machine_, *store_, kShard, batch, pb::WriteOrigin::kNormal));
   }
 
   // In batches of an ordinary size.
@@ -63,6 +71,13 @@ class Shard {
   graph::StateMachine machine_;
   uint64_t index_ = 0;
 };
+
+// Of this thread.
+double processor_seconds() {
+  timespec time{};
+  clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+}
 
 // Names and summaries of real text share most of their words.
 std::string words(Random& random, int count) {
@@ -173,21 +188,62 @@ void detach(const std::string& dir) {
                "per edge, with 1,000 and 100,000");
 }
 
-void group_wipe(const std::string& dir) {
+// What others wait for while a client merges two entities, or deletes one with all that is known of
+// it.
+void busy_entity(const std::string& dir) {
+  constexpr uint64_t kFacts = 20'000;
   Shard shard(dir);
   Random random(1);
-  shard.fill(200'000, [&](uint64_t) { return put_entity(random_uuid(random), random); });
-  const uint64_t rows_before = shard.rows();
-
-  double time = 0;
-  const uint64_t growth = peak_growth([&] {
-    time = seconds_of([&] { shard.apply({pb::Effect::wipe_group({.group_id = "group"})}); });
+  const Uuid16 winner = random_uuid(random), loser = random_uuid(random);
+  shard.apply({put_entity(winner, random), put_entity(loser, random)});
+  std::vector<Uuid16> others;
+  for (uint64_t i = 0; i < kFacts; ++i) others.push_back(random_uuid(random));
+  shard.fill(kFacts, [&](uint64_t i) { return put_entity(others[i], random); });
+  shard.fill(kFacts, [&](uint64_t i) {
+    const Uuid16 uuid = graph::identity::fact_edge_uuid(others[i], loser, "works with");
+    return put_fact(uuid, others[i], loser);
   });
-  const uint64_t deleted = rows_before - shard.rows();
-  const uint64_t per_row = growth / deleted;
-  fmt::print(
-      "{} bytes of peak memory per deleted row (must 1024, aim 200){}; {} rows in {:.1f} s\n",
-      per_row, per_row > 1024 ? "  MISSED" : "", deleted, time);
+  const auto time = [&](pb::Effect effect) {
+    std::vector<pb::Effect> batch = {std::move(effect)};
+    return 1000 * seconds_of([&] { shard.apply(std::move(batch)); });
+  };
+  const double merge = time(pb::Effect::merge_entities(
+      {.group_id = "group", .winner_uuid = winner.to_bytes(), .loser_uuids = {loser.to_bytes()}}));
+  const double deletion =
+      time(pb::Effect::delete_node({.uuid = winner.to_bytes(), .detach = true}));
+  fmt::print("with {} facts: merged in {:.0f} ms, deleted in {:.0f} ms\n", kFacts, merge, deletion);
+}
+
+// What a leader does twice for each turn: before the turn is proposed, and once it is committed.
+void turn(const std::string& dir) {
+  constexpr uint64_t kTurns = 20'000;
+  Shard shard(dir);
+  Random random(1);
+  std::vector<pb::EffectsBatch> turns;
+  for (uint64_t i = 0; i < kTurns; ++i) {
+    const Bytes uuid = random_uuid(random).to_bytes(), session = random_uuid(random).to_bytes();
+    pb::Effect node = put_entity(Uuid16::load(uuid.data()), random);
+    node.op.put_node()->labels = {graph::labels::kEpisodic};
+    node.op.put_node()->attributes = {{"content", pb::PValue::string_value(words(random, 30))}};
+    turns.push_back(
+        {.shard_id = kShard,
+         .request_id = uuid,
+         .effects = {std::move(node),
+                     pb::Effect::put_enrichment(
+                         {.episode_uuid = uuid,
+                          .checkpoint = pb::EnrichCheckpoint{.session_uuid = session, .seq = i}}),
+                     pb::Effect::append_session_message(
+                         {.session_uuid = session, .seq = i, .message = pb::SessionMessage()})}});
+  }
+  const auto time = [&](auto run) {
+    const double start = processor_seconds();
+    for (const pb::EffectsBatch& batch : turns) run(batch);
+    return (processor_seconds() - start) / kTurns * 1e6;
+  };
+  const double tried = time([&](const pb::EffectsBatch& batch) { shard.try_out(batch); });
+  const double applied = time([&](const pb::EffectsBatch& batch) { shard.apply(batch); });
+  fmt::print("a turn of 30 words: {:.1f} us to try it out, {:.1f} us to apply it\n", tried,
+             applied);
 }
 
 // Counts the rows in the store, so a row that a batch writes twice counts once.
@@ -219,8 +275,11 @@ void nodes(const std::string& dir) {
       rate, kNodes / time, plain_rate, rate / plain_rate);
 }
 
-const Workloads kWorkloads = {
-    {"edge", edge}, {"detach", detach}, {"group-wipe", group_wipe}, {"nodes-1k", nodes}};
+const Workloads kWorkloads = {{"edge", edge},
+                              {"detach", detach},
+                              {"busy-entity", busy_entity},
+                              {"turn", turn},
+                              {"nodes-1k", nodes}};
 
 }  // namespace
 }  // namespace kelbrant::bench

@@ -8,6 +8,7 @@
 #include "base/testing/test.h"
 #include "dream/scheduler.h"
 #include "exec/testing/searched_shard.h"
+#include "exec/wipe.h"
 #include "graph/records.h"
 #include "meta/rows.h"
 #include "storage/testing/samples.h"
@@ -118,7 +119,7 @@ TEST_F(DreamJobsTest, MuchIsWrittenInSeveralBatches) {
   queue();
   const uint64_t before = shard.engine()->applier().current_index();
   must(pool.poll_once());
-  EXPECT_EQ(shard.engine()->applier().current_index() - before, 1 + 3);  // the first is the lease
+  EXPECT_EQ(shard.engine()->applier().current_index() - before, 1 + 5);  // the first is the lease
   EXPECT_TRUE(has_node(108));
   EXPECT_EQ(row()->state, pb::DreamState::kDone);
 
@@ -239,7 +240,8 @@ TEST_F(DreamJobsTest, ABatchThatIsRefusedCountsAsAFailure) {
 
 TEST_F(DreamJobsTest, NothingOutlivesAWipe) {
   DreamPool pool = this->pool([&](const DreamStep&) {
-    shard.put({pb::Effect::wipe_group({.group_id = "g1"})});
+    must(exec::commit_wipe(*shard.engine(),
+                           {.effects = {pb::Effect::wipe_group({.group_id = "g1"})}}));
     return adds_nodes(1);
   });
   queue();

@@ -17,9 +17,9 @@ namespace {
 
 using std::chrono::steady_clock;
 
-// A group of three replicas refuses a batch that is much larger. One more record, of at most 1 MiB,
-// can come on top.
-constexpr size_t kBatchBytes = 3 << 20;
+// Each word of a record has rows of its own, and a batch may write only so many. One more record,
+// of at most 1 MiB, can come on top.
+constexpr size_t kBatchBytes = 1 << 20;
 // Writing clients wait while a batch is built: this many changes take some 30 ms, and less if most
 // records need no change.
 constexpr size_t kBatchChanges = 1000;

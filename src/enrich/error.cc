@@ -9,16 +9,13 @@ namespace {
 
 using Remedy = EnrichError::Remedy;
 
-// Whether the disk or the node is at fault, not what was read or written.
-bool is_of_storage(graph::GraphError::Kind kind) {
-  return kind == graph::GraphError::Kind::kVesk ||
-         kind == graph::GraphError::Kind::kUpgradeRequired;
-}
+// The disk or the node is at fault, not what was read or written.
+constexpr auto kOfStorage = graph::GraphError::Kind::kVesk;
 
 Remedy remedy_of(const exec::EngineError& error) {
   const exec::ExecError* cause = error.exec_error();
   if (!cause) return Remedy::kLeave;
-  if (const auto graph = cause->graph_kind(); graph && is_of_storage(*graph)) return Remedy::kLeave;
+  if (cause->graph_kind() == kOfStorage) return Remedy::kLeave;
   const auto apply = cause->apply_kind();
   const bool is_refused = !apply || *apply == graph::ApplyError::Kind::kRejected ||
                           *apply == graph::ApplyError::Kind::kGraph;
@@ -28,7 +25,7 @@ Remedy remedy_of(const exec::EngineError& error) {
 }  // namespace
 
 EnrichError::EnrichError(const graph::GraphError& cause)
-    : EnrichError(cause.message(), is_of_storage(cause.kind()) ? Remedy::kLeave : Remedy::kRetry) {}
+    : EnrichError(cause.message(), cause.kind() == kOfStorage ? Remedy::kLeave : Remedy::kRetry) {}
 
 EnrichError::EnrichError(const inference::InferError& cause)
     : EnrichError(cause.message(), cause.is_of_provider() ? Remedy::kWait : Remedy::kRetry) {}

@@ -148,7 +148,13 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
     const std::vector<std::string>& groups = options.scope.group_ids();
     WriteGate::ScriptHold hold(gate_, groups.empty() ? options.request.group_id : groups.front());
     const uint64_t term = TRY(catch_up_to_write());
+    // Scripts do this outside of the gate.
+    const auto preflight = [this](const pb::EffectsBatch& batch) {
+      return graph::preflight(*shard_.machine, store(), shard(), batch, pb::WriteOrigin::kNormal,
+                              graph::Callers::kMany);
+    };
     const WriteTarget target{.applier = *shard_.applier,
+                             .preflight = preflight,
                              .term = term,
                              .router = collaborators_.router.get(),
                              .request = options.request,
@@ -279,7 +285,7 @@ Result<ApplyReply> Engine::apply(CommitMode mode, const pb::EffectsBatch& batch,
     if (batch.shard_id != shard() || batch.write_origin != origin) {
       return fail(ExecError::unsupported(refusal));
     }
-    TRY(graph::preflight_pack_batch(store(), shard(), batch, origin));
+    TRY(preflight(batch, origin));
     return TRY(shard_.applier->apply(batch, origin));
   };
   switch (mode) {
@@ -299,8 +305,8 @@ graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
 
 void Engine::enable_hnsw_persistence() { vector_indexes_->enable_persistence({}); }
 
-graph::Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
-  return graph::preflight_normal_batch(store(), shard(), batch, shard_.machine->verified());
+graph::Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
+  return graph::preflight(*shard_.machine, store(), shard(), batch, origin);
 }
 
 std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mode mode) {

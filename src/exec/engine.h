@@ -229,8 +229,9 @@ class Engine {
   // Of equal wipes (wipe.h).
   Turns& wipes() { return wipes_; }
 
-  // Checks an ordinary batch against the present state of the shard, as is done before a proposal.
-  graph::Result<> preflight(const pb::EffectsBatch& batch) const;
+  // Checks a batch against the present state of the shard, as is done before a proposal.
+  graph::Result<> preflight(const pb::EffectsBatch& batch,
+                            pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const;
 
   // --- Search and sizes ---
 

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <map>
 #include <optional>
 #include <set>
 #include <thread>
@@ -51,33 +52,71 @@ pb::Effect wipe_group(std::string group_id) {
   return pb::Effect::wipe_group({.group_id = std::move(group_id)});
 }
 
-TEST(Wipe, TakesWhatTheSingleEffectOfItsNameWould) {
-  const Shard at_once, row_by_row;
-  const auto lasting_rows = [](const Shard& shard) {
-    storage::ShardRows rows = shard.rows();
-    std::erase_if(rows, [](const auto& row) {
-      static const std::set<Cf> kOthers = {Cf::kSMeta, Cf::kVLog, Cf::kVHnsw, Cf::kDDocid};
-      return kOthers.contains(row.first.first);
-    });
-    return rows;
-  };
-  std::vector<pb::Effect> wipes = {wipe_group("gone"), wipe_group("")};
-  for (const auto category : {WipeCategory::kGraph, WipeCategory::kEnrichment,
-                              WipeCategory::kDreams, WipeCategory::kVectors}) {
-    wipes.push_back(pb::Effect::wipe_data({.category = category, .group_id = "gone"}));
-    wipes.push_back(pb::Effect::wipe_data({.category = category}));
+// The rows without those that outlive what they are about, and without the shard's own.
+storage::ShardRows rows_about_data(const Shard& shard) {
+  storage::ShardRows rows = shard.rows();
+  std::erase_if(rows, [](const auto& row) {
+    static const std::set<Cf> kOthers = {Cf::kSMeta, Cf::kVLog, Cf::kVHnsw, Cf::kDDocid,
+                                         Cf::kCoherence};
+    const auto& [family, key] = row.first;
+    return kOthers.contains(family) || keys::parse_edge_history_key(key).has_value();
+  });
+  return rows;
+}
+
+TEST(Wipe, OfAGroupLeavesTheOthersAsIfItHadNeverBeen) {
+  const Shard shard;
+  shard.add(graph::data_of("kept", 0x10));
+  const storage::ShardRows before = rows_about_data(shard);
+  for (const auto category : {WipeCategory::kUnspecified, WipeCategory::kEnrichment}) {
+    shard.add(graph::data_of("gone", 0x20));
+    // Its turns go also if its checkpoints went before.
+    ASSERT_OK(shard.wipe(pb::Effect::wipe_data({.category = category, .group_id = "gone"})));
+    ASSERT_OK(shard.wipe(wipe_group("gone")));
+    EXPECT_EQ(rows_about_data(shard), before);
   }
-  wipes.push_back(pb::Effect::wipe_data({.category = WipeCategory::kPostings}));
-  for (const pb::Effect& wipe : wipes) {
-    SCOPED_TRACE(wire::debug_text(wipe));
-    for (const Shard* shard : {&at_once, &row_by_row}) {
-      shard->add(graph::data_of("kept", 0x10));
-      shard->add(graph::data_of("gone", 0x20));
+  ASSERT_OK(shard.wipe(wipe_group("")));
+  EXPECT_THAT(rows_about_data(shard), testing::IsEmpty());
+}
+
+TEST(Wipe, OfACategoryLeavesTheRest) {
+  using enum pb::WipeCategory;
+  const Shard shard;
+  const struct {
+    WipeCategory category;
+    std::string group;
+    std::set<Cf> emptied;
+    std::set<Cf> halved;
+  } cases[] = {
+      {kEnrichment, "", {Cf::kEnrichment, Cf::kEnrichPending}, {}},
+      {kEnrichment, "gone", {}, {Cf::kEnrichment, Cf::kEnrichPending}},
+      {kDreams, "", {Cf::kDreamJobs}, {}},
+      {kDreams, "gone", {}, {Cf::kDreamJobs}},
+      {kVectors, "", {Cf::kVVec}, {}},
+      {kVectors, "gone", {}, {Cf::kVVec}},
+      {kPostings, "", {Cf::kTPost, Cf::kTStat}, {}},
+      {kUnspecified, "gone", {}, {}},
+      {WipeCategory{99}, "", {}, {}},
+  };
+  const auto counts = [&] {
+    std::map<Cf, size_t> counts;
+    for (const auto& [place, value] : rows_about_data(shard)) {
+      const bool is_detached_session =
+          place.first == Cf::kXRange &&
+          place.second.starts_with(keys::range_prefix(0, keys::kDetachedSessionIndex).view());
+      if (!is_detached_session) ++counts[place.first];
     }
-    ASSERT_EQ(lasting_rows(row_by_row), lasting_rows(at_once));
-    at_once.add({wipe});
-    ASSERT_OK(row_by_row.wipe(wipe));
-    EXPECT_EQ(lasting_rows(row_by_row), lasting_rows(at_once));
+    return counts;
+  };
+  for (const auto& [category, group, emptied, halved] : cases) {
+    SCOPED_TRACE(wire::debug_text(category) + " " + group);
+    shard.add(graph::data_of("kept", 0x10));
+    shard.add(graph::data_of("gone", 0x20));
+    std::map<Cf, size_t> expected = counts();
+    for (const Cf family : emptied) expected.erase(family);
+    for (const Cf family : halved) expected[family] /= 2;
+    ASSERT_OK(shard.wipe(pb::Effect::wipe_data({.category = category, .group_id = group})));
+    EXPECT_EQ(counts(), expected);
   }
 }
 

@@ -53,31 +53,18 @@ Result<bool> edge_rows_agree(rivize::Txn& txn, const Store& store, uint32_t shar
   const StoredEdge record = TRY(parse_stored_edge(*record_row, shard, edge));
   if (record.ends != ends) return false;
 
-  rivize::ColumnFamily& incidence = store[Cf::kGEdgeIncidence];
-  const auto manifest_row = TRY(txn.find(incidence, keys::edge_incidence_key(shard, edge)));
-  if (!manifest_row) {
-    return fail(GraphError::upgrade_required(
-        "edge incidence index is missing; deterministic backfill required"));
-  }
-  const auto manifest = keys::parse_edge_incidence_value(*manifest_row);
-  if (!manifest) return fail(GraphError::malformed("edge incidence value"));
-  if (manifest->ends != ends || !holds(manifest->roles, role)) return false;
-  if (record.target_is_remote != (manifest->roles == RoleSet::kSource)) {
-    return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
-  }
-
-  const auto history_row = TRY(txn.find(incidence, keys::edge_history_key(shard, edge)));
-  if (!history_row) return false;
-  const auto history = keys::parse_edge_history_value(*history_row);
+  const auto row = TRY(txn.find(store[Cf::kGEdgeIncidence], keys::edge_history_key(shard, edge)));
+  if (!row) return false;
+  const auto history = keys::parse_edge_history_value(*row);
   if (!history) return fail(GraphError::malformed("edge history value"));
-  if (*history != keys::EdgeHistory{storage::EdgeState::kActive, manifest->roles, ends}) {
+  if (history->state != storage::EdgeState::kActive || history->ends != ends ||
+      !holds(history->roles, role)) {
     return false;
   }
-
-  const Key derived = keys::derived_incidence_key(shard, edge, role, ends);
-  if (!is_marker(TRY(txn.find(incidence, derived)))) return false;
-  const Key witness = keys::edge_endpoint_incidence_key(shard, edge, role, ends.endpoint(role));
-  return is_marker(TRY(txn.find(incidence, witness)));
+  if (record.target_is_remote != (history->roles == RoleSet::kSource)) {
+    return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
+  }
+  return true;
 }
 
 // The neighbours according to the node's adjacency rows, not checked yet.

@@ -51,9 +51,6 @@ TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
     change(record);
     return wire::encode(record);
   };
-  const auto manifest_of = [](RoleSet roles, EdgeEnds other) {
-    return keys::edge_incidence_value({roles, other}).to_bytes();
-  };
   const auto history_of = [](EdgeState state, RoleSet roles, EdgeEnds other) {
     return keys::edge_history_value({state, roles, other}).to_bytes();
   };
@@ -63,11 +60,8 @@ TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
     const Uuid16& node = ends.endpoint(role);
     constexpr Cf kIncidence = Cf::kGEdgeIncidence;
     const Place record{Cf::kGEdge, keys::edge_key(kShard, edge)};
-    const Place manifest{kIncidence, keys::edge_incidence_key(kShard, edge)};
     const Place history{kIncidence, keys::edge_history_key(kShard, edge)};
-    const Place derived{kIncidence, keys::derived_incidence_key(kShard, edge, role, ends)};
     const Place endpoint{kIncidence, keys::endpoint_incidence_key(kShard, node, role, edge)};
-    const Place witness{kIncidence, keys::edge_endpoint_incidence_key(kShard, edge, role, node)};
     const RoleSet other_side = role == Role::kSource ? RoleSet::kTarget : RoleSet::kSource;
 
     const struct {
@@ -93,23 +87,13 @@ TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
          "malformed data: g_edge key/record mismatch"},
         {record, record_with([](auto& r) { r.dst_shard = kShard + 1; }),
          "malformed data: edge/incidence local ownership mismatch"},
-        {manifest, std::nullopt,
-         "graph storage layout requires upgrade: edge incidence index is missing; deterministic "
-         "backfill required"},
-        {manifest, "x", "malformed data: edge incidence value"},
-        {manifest, manifest_of(RoleSet::kBoth, {a, 2, b})},
-        {manifest, manifest_of(other_side, ends)},
         {history, std::nullopt},
         {history, "x", "malformed data: edge history value"},
         {history, history_of(EdgeState::kTombstoned, RoleSet::kBoth, ends)},
-        {history, history_of(EdgeState::kActive, RoleSet::kSource, ends)},
+        {history, history_of(EdgeState::kActive, other_side, ends)},
         {history, history_of(EdgeState::kActive, RoleSet::kBoth, {a, 1, a})},
-        {derived, std::nullopt},
-        {derived, "x"},
         {endpoint, std::nullopt},
         {endpoint, "x"},
-        {witness, std::nullopt},
-        {witness, "x"},
     };
     for (const auto& damage : cases) {
       SCOPED_TRACE(testing::Message() << "role " << int(role) << ", case " << &damage - cases);

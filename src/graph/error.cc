@@ -10,10 +10,6 @@ GraphError::GraphError(const rivize::Error& cause)
 GraphError::GraphError(const wire::DecodeError& cause)
     : GraphError(Kind::kDecode, cause.message()) {}
 
-GraphError GraphError::upgrade_required(std::string_view layout) {
-  return {Kind::kUpgradeRequired, fmt::format("graph storage layout requires upgrade: {}", layout)};
-}
-
 GraphError GraphError::malformed(std::string_view what) {
   return {Kind::kMalformed, fmt::format("malformed data: {}", what)};
 }
@@ -48,6 +44,13 @@ GraphError GraphError::invalid_batch(std::string_view what) {
 
 GraphError GraphError::resource_limit(std::string_view counter) {
   return {Kind::kResourceLimit, fmt::format("graph authorization scan exceeds {} limit", counter)};
+}
+
+GraphError GraphError::too_large_write() {
+  return {Kind::kResourceLimit,
+          "too much for a single write, and nothing was changed. Split it: send a tree branch by "
+          "branch, let a script use CALL { … } IN TRANSACTIONS, and delete a node's relationships "
+          "some at a time before the node"};
 }
 
 }  // namespace kelbrant::graph

@@ -27,14 +27,12 @@ class GraphError {
     kImmutablePackRecord,
     kInvalidBatch,
     kResourceLimit,
-    kUpgradeRequired,  // and from here on this node's data, as in the first two
-    kMalformed,
+    kMalformed,  // this node's data, as in the first two
   };
 
   // Faults of the engine and of stored data.
   GraphError(const rivize::Error& cause);
   GraphError(const wire::DecodeError& cause);
-  static GraphError upgrade_required(std::string_view layout);
   static GraphError malformed(std::string_view what);
 
   // Faults of a batch.
@@ -46,13 +44,14 @@ class GraphError {
   static GraphError immutable_pack_record();
   static GraphError invalid_batch(std::string_view what);
   static GraphError resource_limit(std::string_view counter);
+  static GraphError too_large_write();  // also `kResourceLimit`
 
   Kind kind() const { return kind_; }
   const std::string& message() const { return message_; }
 
   // Every replica rejects such a batch.
   bool is_fault_of_batch() const {
-    return kind_ >= Kind::kShardMismatch && kind_ < Kind::kUpgradeRequired;
+    return kind_ >= Kind::kShardMismatch && kind_ < Kind::kMalformed;
   }
 
   // What the engine answered, for `kVesk`.

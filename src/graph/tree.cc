@@ -126,18 +126,6 @@ Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const 
   return named;
 }
 
-Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                              const Uuid16& parent,
-                                              std::string_view normalized_name, NodeTest admits) {
-  const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
-  for (const TreeChild& child : children) {
-    const auto node = TRY(get_node(txn, store, shard, child.uuid));
-    if (!node || !admits(*node) || normalize_name(node->name) != normalized_name) continue;
-    if (TRY(is_linked(txn, store, shard, parent, child.uuid))) return child.uuid;
-  }
-  return std::nullopt;
-}
-
 Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,
                             const Uuid16& node) {
   // There is no check for cycles: a cycle runs into the limit like any long path.

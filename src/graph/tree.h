@@ -62,12 +62,6 @@ Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const 
                                                         uint32_t shard, const Uuid16& parent,
                                                         NodeTest admits = kEveryNode);
 
-// The first child with this name.
-Result<std::optional<Uuid16>> child_with_name(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                              const Uuid16& parent,
-                                              std::string_view normalized_name,
-                                              NodeTest admits = kEveryNode);
-
 // The number of nodes from this one up to its root, both included; `kMaxTreeDepth + 1` if there are
 // more than `kMaxTreeDepth` or the parents form a cycle.
 Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,

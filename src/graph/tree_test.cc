@@ -99,8 +99,6 @@ TEST_F(Tree, ADeletedChildKeepsItsOrdinalButNotItsName) {
               ElementsAre(NamedTreeChild{node(3), 0, "n3"}, NamedTreeChild{node(1), 256, "n1"},
                           NamedTreeChild{node(2), 256, "n2"}));
   EXPECT_EQ(outline(tree_at(0).value()), "N0(N3 N1 N2)");
-  EXPECT_EQ(must(in_txn(child_with_name, node(0), "n2", kEveryNode)), node(2));
-  EXPECT_EQ(must(in_txn(child_with_name, node(0), "n4", kEveryNode)), std::nullopt);
   EXPECT_EQ(must(in_txn(next_tree_ordinal, node(0))), 301);
 
   constexpr uint32_t kLast = std::numeric_limits<uint32_t>::max();

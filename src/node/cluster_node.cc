@@ -116,7 +116,8 @@ struct ShardOpener {
     const auto machine = std::make_shared<graph::StateMachine>();
     auto applier = TRY(in_context(kOpeningGroup, exec::DataApplier::create(store, shard, machine)));
     const auto preflight = [store, shard, machine](const pb::EffectsBatch& batch) -> Outcome<> {
-      const auto passed = graph::preflight_normal_batch(*store, shard, batch, machine->verified());
+      const auto passed = graph::preflight(*machine, *store, shard, batch, pb::WriteOrigin::kNormal,
+                                           graph::Callers::kMany);
       if (!passed) return fail(Failure{passed.error().message()});
       return {};
     };

@@ -368,10 +368,8 @@ TEST_F(RaftNodeTest, AFailedApplyAnswersEveryoneAndEndsTheLeadership) {
   EXPECT_EQ(notes_.text, "h");
 }
 
-TEST_F(RaftNodeTest, OnlyAMemberAloneTakesACommandThatFitsNoMessage) {
+TEST_F(RaftNodeTest, NoMemberTakesACommandThatFitsNoMessage) {
   lead();
-  EXPECT_OK(node_->propose_raw(Bytes(2000, 'x')));
-  ASSERT_OK(node_->propose_conf_change({ChangeKind::kAddLearner, 1}));
   EXPECT_EQ(error_text(node_->propose_raw(Bytes(990, 'x'))),
             "proposal rejected before raft: command of 990 bytes exceeds the raft message limit");
   EXPECT_OK(node_->propose_raw(Bytes(800, 'x')));

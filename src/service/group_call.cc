@@ -70,6 +70,10 @@ edge::Status engine_error_to_status(const exec::EngineError& error) {
   if (const auto* leader = error.leader()) {
     return cluster::not_leader_status(leader->node, leader->address);
   }
+  const exec::ExecError* const cause = error.exec_error();
+  if (cause && cause->graph_kind() == graph::GraphError::Kind::kResourceLimit) {
+    return edge::resource_exhausted(error.message());
+  }
   return is_passing(error) ? edge::unavailable(error.message()) : edge::internal(error.message());
 }
 

@@ -109,31 +109,10 @@ std::optional<Uuid16> ord_tree_child_from_key(ByteView key) {
   return parse(key, child, uint32_t{}, Uuid16{}, child);
 }
 
-Key edge_incidence_value(const EdgeIncidence& manifest) {
-  return Key::of(manifest.roles, manifest.ends.src, manifest.ends.etype, manifest.ends.dst);
-}
-
-std::optional<EdgeIncidence> parse_edge_incidence_value(ByteView value) {
-  EdgeIncidence manifest{};
-  return parse(value, manifest, manifest.roles, manifest.ends);
-}
-
 std::optional<EndpointIncidence> parse_endpoint_incidence_key(ByteView key) {
   EndpointIncidence row{};
   return parse(key, row, row.shard, Exactly{tag::Incidence::kEndpoint}, row.node, row.role,
                row.edge);
-}
-
-std::optional<EndpointIncidence> parse_edge_endpoint_incidence_key(ByteView key) {
-  EndpointIncidence row{};
-  return parse(key, row, row.shard, Exactly{tag::Incidence::kWitness}, row.edge, row.role,
-               row.node);
-}
-
-std::optional<DerivedIncidence> parse_derived_incidence_key(ByteView key) {
-  DerivedIncidence row{};
-  return parse(key, row, row.shard, Exactly{tag::Incidence::kDerived}, row.edge, row.role,
-               row.ends);
 }
 
 Key endpoint_incidence_summary_value(const EndpointSummary& summary) {
@@ -158,12 +137,6 @@ Key edge_history_value(const EdgeHistory& history) {
 std::optional<EdgeHistory> parse_edge_history_value(ByteView value) {
   EdgeHistory history{};
   return parse(value, history, history.state, history.roles, history.ends);
-}
-
-std::array<Key, 5> active_edge_incidence_prefixes(uint32_t shard) {
-  using enum tag::Incidence;
-  return {Key::of(shard, kManifest), Key::of(shard, kEndpoint), Key::of(shard, kDerived),
-          Key::of(shard, kSummary), Key::of(shard, kWitness)};
 }
 
 std::optional<PackRecordKey> parse_pack_record_key(ByteView key) {

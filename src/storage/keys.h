@@ -73,11 +73,8 @@ namespace tag {
 enum class Stat : uint8_t { kDocLength = 0, kDocFrequency = 1, kCorpus = 2 };
 enum class Docid : uint8_t { kForward = 0, kReverse = 1 };
 enum class Incidence : uint8_t {
-  kManifest = 0,
   kEndpoint = 1,
-  kDerived = 2,
   kSummary = 3,
-  kWitness = 4,
   kHistory = 5,
 };
 enum class Pack : uint8_t { kRecord = 0, kForkMarker = 1, kArtifactChunk = 2 };
@@ -350,22 +347,9 @@ inline constexpr auto& ord_tree_key = pair_key;  // parent, child
 inline constexpr auto& ord_tree_parent_prefix = uuid_key;
 std::optional<Uuid16> ord_tree_child_from_key(ByteView key);
 
-// g_edge_incidence. Every edge has a manifest and a history, and for each role that the shard holds
-// an endpoint row, a derived row and a witness row; a node's summary counts its endpoint rows.
+// g_edge_incidence. Every edge has a history, and for each role that the shard holds an endpoint
+// row; a node's summary counts its endpoint rows.
 
-struct EdgeIncidence {
-  RoleSet roles;
-  EdgeEnds ends;
-
-  bool operator==(const EdgeIncidence&) const = default;
-};
-inline Key edge_incidence_key(uint32_t shard, const Uuid16& edge) {
-  return Key::of(shard, tag::Incidence::kManifest, edge);
-}
-Key edge_incidence_value(const EdgeIncidence& manifest);
-std::optional<EdgeIncidence> parse_edge_incidence_value(ByteView value);
-
-// The fields in the key of an endpoint row and, in another order, of its witness row.
 struct EndpointIncidence {
   uint32_t shard;
   Uuid16 node;
@@ -383,32 +367,6 @@ inline Key endpoint_incidence_key(uint32_t shard, const Uuid16& node, Role role,
   return Key::of(shard, tag::Incidence::kEndpoint, node, role, edge);
 }
 std::optional<EndpointIncidence> parse_endpoint_incidence_key(ByteView key);
-
-inline Key edge_endpoint_incidence_prefix(uint32_t shard, const Uuid16& edge) {
-  return Key::of(shard, tag::Incidence::kWitness, edge);
-}
-inline Key edge_endpoint_incidence_key(uint32_t shard, const Uuid16& edge, Role role,
-                                       const Uuid16& node) {
-  return Key::of(shard, tag::Incidence::kWitness, edge, role, node);
-}
-std::optional<EndpointIncidence> parse_edge_endpoint_incidence_key(ByteView key);
-
-struct DerivedIncidence {
-  uint32_t shard;
-  Uuid16 edge;
-  Role role;
-  EdgeEnds ends;
-
-  bool operator==(const DerivedIncidence&) const = default;
-};
-inline Key derived_incidence_prefix(uint32_t shard, const Uuid16& edge) {
-  return Key::of(shard, tag::Incidence::kDerived, edge);
-}
-inline Key derived_incidence_key(uint32_t shard, const Uuid16& edge, Role role,
-                                 const EdgeEnds& ends) {
-  return Key::of(shard, tag::Incidence::kDerived, edge, role, ends.src, ends.etype, ends.dst);
-}
-std::optional<DerivedIncidence> parse_derived_incidence_key(ByteView key);
 
 // The digests of a node's endpoint rows, XORed and added up as 256-bit big-endian numbers.
 struct EndpointSummary {
@@ -444,9 +402,6 @@ inline Key edge_history_key(uint32_t shard, const Uuid16& edge) {
 std::optional<EdgeHistoryKey> parse_edge_history_key(ByteView key);
 Key edge_history_value(const EdgeHistory& history);
 std::optional<EdgeHistory> parse_edge_history_value(ByteView value);
-
-// Of all rows but the histories, which outlive their edges; in key order.
-std::array<Key, 5> active_edge_incidence_prefixes(uint32_t shard);
 
 // pack_index
 

@@ -32,7 +32,7 @@ std::shared_ptr<exec::Engine> open_shard(raft::ShardHost& host, const std::strin
   const auto machine = std::make_shared<graph::StateMachine>();
   const auto preflight = [=](const pb::EffectsBatch& batch) -> raft::Outcome<> {
     return raft::in_context(
-        "preflight", graph::preflight_normal_batch(*store, shard, batch, machine->verified()));
+        "preflight", graph::preflight(*machine, *store, shard, batch, pb::WriteOrigin::kNormal));
   };
   const auto group = must(host.create_group(
       shard, must(exec::DataApplier::create(store, shard, machine)), std::move(voters), preflight));

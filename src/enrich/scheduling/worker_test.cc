@@ -6,6 +6,7 @@
 
 #include "base/testing/test.h"
 #include "enrich/scheduling/testing/waiting_shard.h"
+#include "exec/wipe.h"
 #include "graph/records.h"
 #include "storage/testing/samples.h"
 
@@ -31,6 +32,11 @@ class WorkerTest : public testing::Test, protected WaitingShard {
     must(shard.engine()->commit(exec::CommitMode::kForeground,
                                 [&](const graph::Store&, uint32_t id)
                                     -> exec::Result<pb::EffectsBatch> { return build(id); }));
+  }
+
+  void wipe(std::string group) {
+    must(exec::commit_wipe(*shard.engine(),
+                           {.effects = {pb::Effect::wipe_group({.group_id = std::move(group)})}}));
   }
 
   std::shared_ptr<EnrichmentWorker> worker = make_worker();
@@ -118,11 +124,7 @@ TEST_F(WorkerTest, LeavesAloneWhatWasTakenAwayMeanwhile) {
   EXPECT_EQ(checkpoint(turn)->replay_generation, 1u);
 
   stages->on_run = [&](auto&) -> Result<> {
-    commit([&](uint32_t id) {
-      pb::EffectsBatch batch{.shard_id = id};
-      batch.effects.push_back(pb::Effect::wipe_group({.group_id = "g"}));
-      return batch;
-    });
+    wipe("g");
     return {};
   };
   EXPECT_FALSE(advance(turn));
@@ -134,9 +136,7 @@ TEST_F(WorkerTest, ForgetsWhatWasWipedBetweenTwoStages) {
   const Uuid16 other = add_turn("h", "s", "Hello");
   advance(turn);
   advance(other);
-  commit([&](uint32_t id) {
-    return pb::EffectsBatch{.shard_id = id, .effects = {pb::Effect::wipe_group({.group_id = "g"})}};
-  });
+  wipe("g");
   EXPECT_EQ(ops->snapshot().size(), 2);
   worker->forget_lost_operations();
   ASSERT_EQ(ops->snapshot().size(), 1);

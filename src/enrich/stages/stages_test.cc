@@ -12,6 +12,7 @@
 #include "enrich/stages/triggers.h"
 #include "enrich/stages/turn.h"
 #include "exec/outcome.h"
+#include "exec/wipe.h"
 #include "graph/builtins/names.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/records.h"
@@ -457,10 +458,9 @@ TEST(Stages, EndTheEnrichmentOfDeletedTurns) {
 TEST(Stages, ShowNoTurnWhoseCheckpointWasWiped) {
   EnrichedShard shard;
   shard.add("2021", "My secret", {.enrich_mode = pb::EnrichMode::kDisabled});
-  must(shard.engine().commit(exec::CommitMode::kBackground,
-                             pb::EffectsBatch{.shard_id = shard.engine().shard(),
-                                              .effects = {pb::Effect::wipe_data(
-                                                  {.category = pb::WipeCategory::kEnrichment})}}));
+  must(exec::commit_wipe(
+      shard.engine(),
+      {.effects = {pb::Effect::wipe_data({.category = pb::WipeCategory::kEnrichment})}}));
   shard.tell("2021", "Hello");
   for (const auto& call : shard.model().take_calls()) {
     EXPECT_THAT(call.text, Not(HasSubstr("secret")));

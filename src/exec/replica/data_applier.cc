@@ -41,10 +41,9 @@ std::optional<std::string_view> rejection_for(const graph::GraphError& error) {
     case kInvalidBatch:
       return kInvalidBatchText;
     case kResourceLimit:
-      return "graph authorization resource limit";
+      return error.message();
     case kVesk:
     case kDecode:
-    case kUpgradeRequired:
     case kMalformed:
       break;
   }
@@ -120,7 +119,7 @@ Outcome<> DataApplier::restore_from_file(const std::string& path) {
       TRY(in_context("open staged shard image " + path, files_.open(path, OpenMode::kRead)));
   // Even a failed import has changed rows that `machine_` remembers.
   const auto imported = storage::import_shard_streaming(*store_, shard_, *file);
-  machine_->forget_all();
+  machine_->feed().tell_replaced();
   TRY(in_context("install staged shard image", imported));
   return complete_indexes();
 }
@@ -130,7 +129,7 @@ Outcome<> DataApplier::complete_indexes() {
   const uint64_t renewed = TRY(in_context("index anew what an older version has stored",
                                           graph::renew_old_terms(*store_, shard_)));
   if (renewed > 0) {
-    machine_->forget_all();
+    machine_->feed().tell_replaced();
     log_line("full-text index: shard {} — {} texts of an older version indexed anew", shard_,
              renewed);
   }

@@ -46,7 +46,7 @@ TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
       {GraphError::privileged_write_origin(1), "privileged write origin rejected"},
       {GraphError::immutable_pack_record(), "immutable Pack record"},
       {GraphError::invalid_batch("why"), "invalid effects batch"},
-      {GraphError::resource_limit("row-count"), "graph authorization resource limit"},
+      {GraphError::too_large_write(), GraphError::too_large_write().message()},
   };
   raft::Index index = 0;
   for (const auto& [error, reason] : cases) {
@@ -62,7 +62,7 @@ TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
 TEST_F(DataApplierTest, AFaultOfThisNodeIsAFailureThatLeavesTheMarker) {
   const rivize::Error engine = IoError::other("disk");
   const GraphError cases[] = {engine, wire::decode<pb::EffectsBatch>("\xff").error(),
-                              GraphError::upgrade_required("old"), GraphError::malformed("row")};
+                              GraphError::malformed("row")};
   for (const GraphError& error : cases) {
     EXPECT_EQ(error_text(failing_with(error)->apply(entry(1))),
               "committed effects batch storage apply failed: " + error.message());

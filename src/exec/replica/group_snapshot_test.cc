@@ -144,11 +144,13 @@ TEST(GroupSnapshot, ALogThatWasStartedAnewGetsAnImageWhenAMemberNeedsOne) {
 }
 
 TEST(GroupSnapshot, ACommandThatFitsNoMessageReachesALaterMemberInAnImage) {
-  const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", "1");
   TestGroup group;
+  group.start(0, kLoneVoter);
+  group.write(std::string(1 << 20, 'x'));
+  group.stop(0);
+  const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", "1");
   group.network().set_filter([](Message& sent) { return raft::encode(sent).size() <= 1 << 20; });
   for (const NodeId id : {0, 1}) group.start(id, kLoneVoter);
-  group.write(std::string(1 << 20, 'x'));
   group.change(ChangeKind::kAddLearner, 1);
   EXPECT_EQ(group.converge().size(), 1);
 }

@@ -10,7 +10,6 @@
 #include "exec/eval/properties.h"
 #include "exec/write/conflicts.h"
 #include "graph/adjacency.h"
-#include "graph/apply/checks.h"
 #include "graph/dedup.h"
 #include "graph/group_name.h"
 #include "graph/names.h"
@@ -357,11 +356,8 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   if (const wire::CheckReport report = wire::check(batch); !report.readable()) {
     return fail(ExecError::type(report.message()));
   }
-  // For a record that is too large, replicas refuse the whole batch, and do not say why.
-  for (const pb::Effect& effect : batch.effects) {
-    if (const pb::NodeRecord* node = effect.op.put_node()) TRY(graph::check_encoded_size(*node));
-    if (const pb::EdgeRecord* edge = effect.op.put_edge()) TRY(graph::check_encoded_size(*edge));
-  }
+  // While others may still overtake: for a large batch this takes nearly as long as to apply it.
+  TRY(target_.preflight(batch));
 
   if (!target_.gate.secure()) {
     rivize::Txn now = context_.store.begin();

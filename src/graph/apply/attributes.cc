@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "graph/attributes.h"
 #include "storage/pvalue.h"
@@ -48,6 +49,7 @@ void set_or_clear_tier(Attributes& attributes, uint32_t tier, bool restore) {
 
 Result<> degrade_element(ApplyContext& ctx, const pb::DegradeElement& effect) {
   const Uuid16 uuid = TRY(checked_uuid(effect.element_uuid));
+  TRY(authorize_element(ctx, uuid));
   const auto change = [&](Attributes& attributes) {
     set_or_clear_tier(attributes, effect.tier, effect.restore);
   };
@@ -61,8 +63,10 @@ Result<> degrade_element(ApplyContext& ctx, const pb::DegradeElement& effect) {
 }
 
 Result<> put_hebbian_weight(ApplyContext& ctx, const pb::PutHebbianWeight& effect) {
+  const Uuid16 uuid = TRY(checked_uuid(effect.edge_uuid));
+  TRY(authorize_element(ctx, uuid));
   const double weight = std::bit_cast<float>(effect.weight_bits);
-  TRY(change_edge(ctx, TRY(checked_uuid(effect.edge_uuid)), [&](Attributes& attributes) {
+  TRY(change_edge(ctx, uuid, [&](Attributes& attributes) {
     attributes.insert_or_assign(kHebbianWeight, to_pvalue(Value(weight)));
     attributes.insert_or_assign(kHebbianPotentiated, to_pvalue(Value(effect.potentiated)));
   }));

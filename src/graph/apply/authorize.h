@@ -1,24 +1,21 @@
-// The gate in front of every effect: records of an installed pack belong to the pack, so an
-// ordinary batch that would create, change or remove one is refused. Only batches with a pack's own
-// write origin may.
-//
-// Whatever the origin, the gate checks the form of the effect, and that the incidence rows it
-// relies on agree with the records. It writes nothing.
+// Records of an installed pack belong to the pack: only batches with a pack's own write origin
+// create, change or remove them. Every handler asks here before it touches an element. The
+// functions fail with `ImmutablePackRecord`.
 
 #pragma once
-
-#include <cstdint>
 
 #include "graph/apply/context.h"
 
 namespace kelbrant::graph {
 
-// The effect is nested in `depth` mirrors. Fails with `ImmutablePackRecord`, or with what is wrong
-// with the effect or with the rows that it touches.
-Result<> authorize_graph_mutation_at_depth(ApplyContext& ctx, const pb::Effect& effect,
-                                           uint64_t depth);
+// For an element with this access tag.
+Result<> authorize(const ApplyContext& ctx, const AclTag& tag);
 
-// How deep an effect may be nested in mirrors.
-inline constexpr uint64_t kMaxMirrorDepth = 8;
+// For the stored node, or the stored edge, with this uuid. False if there is none.
+Result<bool> authorize_node(const ApplyContext& ctx, const Uuid16& uuid);
+Result<bool> authorize_edge(const ApplyContext& ctx, const Uuid16& uuid);
+
+// For both: a node and an edge of one uuid share their vectors.
+Result<> authorize_element(const ApplyContext& ctx, const Uuid16& uuid);
 
 }  // namespace kelbrant::graph

@@ -42,12 +42,13 @@ class Authorize : public ApplyTest {
   }
 
   std::string preflight(Effect effect) const {
-    return error_text(preflight_batch({.shard_id = kShard, .effects = {std::move(effect)}}));
+    return error_text(preflight({.shard_id = kShard, .effects = {std::move(effect)}}));
   }
 
-  Result<> preflight_batch(const pb::EffectsBatch& batch, uint32_t shard = kShard) const {
-    IncidenceMemory verified;
-    return preflight_normal_batch(*store, shard, batch, verified);
+  Result<> preflight(const pb::EffectsBatch& batch, uint32_t shard = kShard,
+                     pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const {
+    StateMachine machine;
+    return graph::preflight(machine, *store, shard, batch, origin);
   }
 };
 
@@ -70,10 +71,6 @@ TEST_F(Authorize, OrdinaryBatchesLeaveTheRecordsOfPacksAlone) {
       Effect::degrade_element({.element_uuid = pack_edge, .is_edge = true}),
       Effect::put_hebbian_weight({.edge_uuid = pack_edge}),
       Effect::merge_entities({.group_id = "g", .winner_uuid = ada, .loser_uuids = {pack_node}}),
-      Effect::wipe_group({}),
-      Effect::wipe_group({.group_id = std::string(kPackGroup)}),
-      Effect::wipe_data(
-          {.category = pb::WipeCategory::kVectors, .group_id = std::string(kPackGroup)}),
       Effect::put_pack_artifact_chunk({}),
   };
   for (const Effect& effect : refused) {
@@ -86,9 +83,6 @@ TEST_F(Authorize, OrdinaryBatchesLeaveTheRecordsOfPacksAlone) {
       mirror(9, to_pack),
       Effect::delete_node({.uuid = ada, .detach = true}),
       Effect::delete_edge({.edge_uuid = kOwnEdge.to_bytes()}),
-      Effect::wipe_group({.group_id = "g"}),
-      Effect::wipe_data({.category = pb::WipeCategory::kVectors, .group_id = "g"}),
-      Effect::wipe_data({.category = pb::WipeCategory::kEnrichment}),
       Effect::merge_entities(
           {.group_id = "g", .winner_uuid = ada, .loser_uuids = {kBob.to_bytes()}}),
   };
@@ -123,7 +117,7 @@ TEST_F(Authorize, TheFormOfAnEffectIsCheckedFirst) {
     EXPECT_EQ(preflight(effect), "invalid effects batch: " + std::string(text));
   }
   EXPECT_EQ(preflight(node([](auto& it) { it.labels = {65'535}; })), kNoError);
-  EXPECT_EQ(preflight({}), "effect has no op set");
+  EXPECT_EQ(preflight(Effect()), "effect has no op set");
   EXPECT_EQ(preflight(mirror(9, {})), "effect has no op set");
 }
 
@@ -143,14 +137,13 @@ TEST_F(Authorize, EachBoundaryTakesBatchesOfItsOwnOrigin) {
     return pb::EffectsBatch{.shard_id = kShard, .write_origin = origin};
   };
   const std::string_view refusal = "normal proposal boundary rejects privileged write origin: ";
-  EXPECT_OK(preflight_batch(batch(kNormal)));
-  EXPECT_EQ(error_text(preflight_batch(batch(kPackInstall))), std::string(refusal) + "1");
-  EXPECT_EQ(error_text(preflight_pack_batch(*store, kShard, batch(kNormal), kPackInstall)),
+  EXPECT_OK(preflight(batch(kNormal)));
+  EXPECT_EQ(error_text(preflight(batch(kPackInstall))), std::string(refusal) + "1");
+  EXPECT_EQ(error_text(preflight(batch(kNormal), kShard, kPackInstall)),
             std::string(refusal) + "0");
-  EXPECT_EQ(
-      error_text(preflight_pack_batch(*store, kShard, batch(pb::WriteOrigin{3}), kPackCleanup)),
-      "unknown write origin: 3");
-  EXPECT_EQ(error_text(preflight_batch(batch(kNormal), 9)),
+  EXPECT_EQ(error_text(preflight(batch(pb::WriteOrigin{3}), kShard, kPackCleanup)),
+            "unknown write origin: 3");
+  EXPECT_EQ(error_text(preflight(batch(kNormal), 9)),
             "batch shard_id 7 does not match target shard 9");
 }
 

@@ -7,12 +7,11 @@
 #include "graph/dedup.h"
 
 namespace kelbrant::graph {
-namespace {
 
 // Everything but the marker, in the caller's transaction.
-Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                      uint64_t index, const pb::EffectsBatch& batch,
-                                      const Tokenizer& tokenizer, IncidenceMemory& verified) {
+Result<ApplyReply> StateMachine::apply_in(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                          uint64_t index, const pb::EffectsBatch& batch,
+                                          Purpose purpose, uint64_t max_writes) {
   if (batch.shard_id != shard) return fail(GraphError::shard_mismatch(shard, batch.shard_id));
   const bool is_cleanup =
       batch.write_origin == pb::WriteOrigin::kPackCleanup && !batch.request_id.empty();
@@ -36,12 +35,13 @@ Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint
                    .shard = shard,
                    .write_origin = batch.write_origin,
                    .log_index = index,
-                   .tokenizer = tokenizer,
-                   .verified = verified};
+                   .tokenizer = tokenizer_,
+                   .purpose = purpose,
+                   .max_writes = max_writes};
   for (const pb::Effect& effect : batch.effects) {
     if (effect.op.arm() == pb::Effect::Op::kNone) return fail(GraphError::empty_effect());
     TRY(apply_op(ctx, effect, 0));
-    TRY(ctx.budget.check_writes(txn));
+    TRY(check_writes(ctx));
   }
 
   const ApplyReply reply{index, static_cast<uint32_t>(batch.effects.size())};
@@ -53,8 +53,6 @@ Result<ApplyReply> apply_batch_in_txn(rivize::Txn& txn, const Store& store, uint
   return reply;
 }
 
-}  // namespace
-
 Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t shard,
                                                  const AppliedMarker& marker,
                                                  const pb::EffectsBatch& batch) {
@@ -62,15 +60,32 @@ Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t sh
   // as when a search counts its hits, and a failed commit would stop the shard.
   rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
   const ApplyReply reply =
-      TRY(apply_batch_in_txn(txn, store, shard, marker.index, batch, tokenizer_, verified_));
+      TRY(apply_in(txn, store, shard, marker.index, batch, Purpose::kCommit, kMaxWrites));
   TRY(write_applied_marker(txn, store, shard, marker));
   TRY(feed_.commit(txn, store, marker.index));
   return reply;
 }
 
-void StateMachine::forget_all() {
-  verified_.forget_all();
-  feed_.tell_replaced();
+Result<> StateMachine::try_out(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
+                               Callers callers) {
+  const auto run = [&](Purpose purpose, uint64_t max_writes) -> Result<> {
+    rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
+    TRY(apply_in(txn, store, shard, 0, batch, purpose, max_writes));
+    return {};
+  };
+  const auto is_too_large = [](const Result<>& tried) {
+    return !tried && tried.error().kind() == GraphError::Kind::kResourceLimit;
+  };
+  const auto run_whole = [&] {
+    const Result<> estimated = run(Purpose::kEstimate, kMaxWrites);
+    return is_too_large(estimated) ? run(Purpose::kTrial, kMaxWrites) : estimated;
+  };
+  if (callers == Callers::kOne) return run_whole();
+  constexpr uint64_t kSmall = 4 << 20;
+  const Result<> tried = run(Purpose::kEstimate, kSmall);
+  if (!is_too_large(tried)) return tried;
+  const MutexLock lock(large_trials_);
+  return run_whole();
 }
 
 }  // namespace kelbrant::graph

@@ -5,6 +5,7 @@
 
 #include <cstdint>
 
+#include "base/threads/mutex.h"
 #include "graph/applied.h"
 #include "graph/apply/context.h"
 #include "graph/apply/feed.h"
@@ -12,8 +13,12 @@
 
 namespace kelbrant::graph {
 
+// How many threads may try out batches at the same time. Each takes as much memory as its batch
+// writes, so if there may be many, those with large batches take turns.
+enum class Callers : bool { kOne, kMany };
+
 // One shard's state machine. It belongs to the thread that applies the shard's log; other threads
-// may use only `feed` and `verified`. Tests of replication override it.
+// may use only `try_out` and `feed`. Tests of replication override it.
 class StateMachine {
  public:
   virtual ~StateMachine() = default;
@@ -24,18 +29,19 @@ class StateMachine {
                                              const AppliedMarker& marker,
                                              const pb::EffectsBatch& batch);
 
-  // To be called when a snapshot has replaced the shard's rows.
-  virtual void forget_all();
+  // Applies the batch to what the shard holds now, and drops the result.
+  Result<> try_out(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
+                   Callers callers) EXCLUDES(large_trials_);
 
   Feed& feed() { return feed_; }
 
-  // For `preflight_normal_batch`.
-  IncidenceMemory& verified() { return verified_; }
-
  private:
+  Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard, uint64_t index,
+                              const pb::EffectsBatch& batch, Purpose purpose, uint64_t max_writes);
+
   const Tokenizer tokenizer_{};
-  IncidenceMemory verified_;
   Feed feed_;
+  Mutex large_trials_;
 };
 
 // Applies one effect, nested in `depth` mirrors. It must have an operation.

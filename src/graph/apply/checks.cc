@@ -25,6 +25,19 @@ Result<> check_size(const Record& record, std::string_view too_large) {
   return {};
 }
 
+// Checks the key and size of a stored node or edge before it is decoded.
+Result<> check_record_row(ByteView key, ByteView value, uint32_t shard,
+                          std::string_view too_large) {
+  if (key.size() != keys::kShardSize + Uuid16::kSize) {
+    return fail(GraphError::malformed("graph record key length"));
+  }
+  if (load_be<uint32_t>(key.data()) != shard) {
+    return fail(GraphError::malformed("graph record key shard mismatch"));
+  }
+  if (value.size() > kMaxRecordSize) return fail(GraphError::malformed(too_large));
+  return {};
+}
+
 }  // namespace
 
 Result<> require(bool condition, std::string_view text) {
@@ -89,6 +102,47 @@ Result<AclTag> stored_acl_tag(ByteView bytes) {
 Result<storage::EdgeEnds> stored_edge_ends(const pb::EdgeRecord& edge) {
   return storage::EdgeEnds{TRY(stored_uuid(edge.src)), TRY(stored_schema_id(edge.etype)),
                            TRY(stored_uuid(edge.dst))};
+}
+
+Result<pb::NodeRecord> decode_stored_node_at(ByteView key, ByteView value, uint32_t shard) {
+  TRY(check_record_row(key, value, shard, "stored node exceeds maximum encoded size"));
+  auto node = TRY(wire::decode<pb::NodeRecord>(value));
+  const Uuid16 uuid = TRY(stored_uuid(node.uuid));
+  TRY(stored_acl_tag(node.acl_tag));
+  for (const uint32_t label : node.labels) TRY(stored_schema_id(label));
+  if (uuid != keys::uuid_from_key(key)) {
+    return fail(GraphError::malformed("g_node key/record mismatch"));
+  }
+  return node;
+}
+
+Result<pb::EdgeRecord> decode_stored_edge_at(ByteView key, ByteView value, uint32_t shard) {
+  TRY(check_record_row(key, value, shard, "stored edge exceeds maximum encoded size"));
+  auto edge = TRY(wire::decode<pb::EdgeRecord>(value));
+  const Uuid16 uuid = TRY(stored_uuid(edge.edge_uuid));
+  TRY(stored_edge_ends(edge));
+  TRY(stored_acl_tag(edge.acl_tag));
+  for (const Bytes& episode : edge.episodes) TRY(stored_uuid(episode));
+  if (uuid != keys::uuid_from_key(key)) {
+    return fail(GraphError::malformed("g_edge key/record mismatch"));
+  }
+  return edge;
+}
+
+Result<std::optional<pb::NodeRecord>> stored_node(rivize::Txn& txn, const Store& store,
+                                                  uint32_t shard, const Uuid16& node) {
+  const Key key = keys::node_key(shard, node);
+  const auto row = TRY(txn.find(store[Cf::kGNode], key));
+  if (!row) return std::nullopt;
+  return decode_stored_node_at(key, *row, shard);
+}
+
+Result<std::optional<pb::EdgeRecord>> stored_edge(rivize::Txn& txn, const Store& store,
+                                                  uint32_t shard, const Uuid16& edge) {
+  const Key key = keys::edge_key(shard, edge);
+  const auto row = TRY(txn.find(store[Cf::kGEdge], key));
+  if (!row) return std::nullopt;
+  return decode_stored_edge_at(key, *row, shard);
 }
 
 }  // namespace kelbrant::graph

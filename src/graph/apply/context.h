@@ -7,13 +7,22 @@
 #include <cstdint>
 #include <unordered_set>
 
-#include "graph/apply/budget.h"
-#include "graph/apply/edges/incidence_memory.h"
+#include "graph/error.h"
 #include "graph/text/tokenizer.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
 
 namespace kelbrant::graph {
+
+// The most that one batch may write, as `Txn::size_of_writes` counts it: with its overhead, each
+// row takes some 300 bytes. Every replica holds all of that in memory until the commit, and again
+// at each restart.
+inline constexpr uint64_t kMaxWrites = uint64_t{256} << 20;
+
+// Why a batch is applied. Before it is proposed it is only tried out, and for an estimate its words
+// are counted but not indexed, which would take longer than all else. What is reported to operators
+// waits until the commit.
+enum class Purpose : uint8_t { kCommit, kTrial, kEstimate };
 
 struct ApplyContext {
   rivize::Txn& txn;
@@ -24,17 +33,25 @@ struct ApplyContext {
   const uint64_t log_index;  // of the batch; keys of `v_log` begin with it
   const Tokenizer& tokenizer;
 
-  // Nodes whose incidence summaries were checked by earlier batches or preflight checks.
-  IncidenceMemory& verified;
+  const Purpose purpose = Purpose::kCommit;
+  const uint64_t max_writes = kMaxWrites;
 
-  // Nodes whose incidence summaries this batch has checked.
-  std::unordered_set<Uuid16> checked_summaries{};
-
-  // New edges of which this batch has found no row left behind.
-  std::unordered_set<Uuid16> checked_new_edges{};
-
-  ApplyBudget budget{};
   uint64_t vector_ops = 0;  // so far, in this batch
+
+  // Of writes to rows that other replicas may not have. They do not count, so that all replicas
+  // decide alike.
+  uint64_t own_writes = 0;
+
+  // What an estimate has left out, at the most, and the hashes of the words that it has counted.
+  uint64_t omitted_writes = 0;
+  std::unordered_set<uint64_t> counted_words{};
 };
+
+// To be called after each change whose size depends on stored data.
+inline Result<> check_writes(const ApplyContext& ctx) {
+  const uint64_t writes = ctx.txn.size_of_writes() - ctx.own_writes + ctx.omitted_writes;
+  if (writes <= ctx.max_writes) return {};
+  return fail(GraphError::too_large_write());
+}
 
 }  // namespace kelbrant::graph

@@ -1,7 +1,6 @@
-#include "graph/apply/budget.h"
+#include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/derived_rows.h"
-#include "graph/apply/edges/history.h"
 #include "graph/apply/edges/incidence.h"
 #include "graph/apply/edges/mirrors.h"
 #include "graph/apply/elements.h"
@@ -15,8 +14,7 @@ namespace {
 using storage::ElementKind;
 
 Result<> forget_pack_record(ApplyContext& ctx, ElementKind kind, const Uuid16& element,
-                            ByteView acl_tag) {
-  const AclTag tag = TRY(stored_acl_tag(acl_tag));
+                            const AclTag& tag, ByteView acl_tag) {
   const bool is_node = kind == ElementKind::kNode;
   TRY(update_pack_scope_counts(ctx, tag, is_node ? -1 : 0, is_node ? 0 : -1));
   return maintain_pack_record_index(ctx, kind, element, acl_tag, std::nullopt);
@@ -28,47 +26,52 @@ Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect) {
   return delete_edge_by_uuid(ctx, TRY(checked_uuid(effect.edge_uuid)));
 }
 
-Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, EdgeVectors vectors) {
+Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge) {
+  TRY(authorize_node(ctx, edge));
   const auto stored = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, edge));
-  if (!stored) return validate_missing_edge_for_delete(ctx, edge);
+  if (!stored) return check_missing_edge(ctx, edge);
 
   const pb::EdgeRecord& record = *stored;
-  const storage::RoleSet roles = TRY(validate_edge_incidence_exact(ctx, record));
-  const storage::EdgeEnds ends = TRY(stored_edge_ends(record));
-  TRY(delete_edge_sides(ctx, edge, {roles, ends}));
-  TRY(put_edge_history(ctx, edge, {storage::EdgeState::kTombstoned, roles, ends}));
+  const AclTag tag = TRY(stored_acl_tag(record.acl_tag));
+  TRY(authorize(ctx, tag));
+  const EdgeSides sides = TRY(stored_edge_sides(ctx, record));
+  TRY(delete_edge_sides(ctx, edge, sides));
 
   TRY(delete_range_entries(ctx, index_entries_for_edge(ctx.shard, record)));
   TRY(maintain_lists(ctx, edge, record, {}));
   TRY(maintain_element_postings(ctx, edge, &record, {}));
-  if (vectors == EdgeVectors::kRemove) TRY(delete_all_vectors(ctx, edge));
+  TRY(delete_all_vectors(ctx, edge));
   TRY(maintain_ref_index(ctx, edge, record.episodes, {}));
-  TRY(forget_pack_record(ctx, ElementKind::kEdge, edge, record.acl_tag));
+  TRY(forget_pack_record(ctx, ElementKind::kEdge, edge, tag, record.acl_tag));
   TRY(ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, edge)));
   TRY(ctx.txn.remove(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, edge)));
 
   // If the target is on another shard, the copy there must be deleted, too.
-  if (holds(roles, storage::Role::kTarget)) return {};
+  if (holds(sides.roles, storage::Role::kTarget)) return {};
   return mirror_out(ctx, edge_deletion_mirror(record.dst_shard.value(), edge));
 }
 
 Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   const Uuid16 node = TRY(checked_uuid(effect.uuid));
+  TRY(authorize_edge(ctx, node));
   const auto stored = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, node));
   if (!stored) return {};
 
   const pb::NodeRecord& record = *stored;
+  const AclTag tag = TRY(stored_acl_tag(record.acl_tag));
+  TRY(authorize(ctx, tag));
   if (effect.detach) {
-    // A self-loop is visited twice; deleting it again does nothing.
-    TRY(for_each_incident_edge(ctx, node,
-                               [&](const Uuid16& edge) { return delete_edge_by_uuid(ctx, edge); }));
+    for (const Uuid16& edge : TRY(incident_edges(ctx, node))) {
+      TRY(delete_edge_by_uuid(ctx, edge));
+      TRY(check_writes(ctx));
+    }
   }
 
   TRY(delete_range_entries(ctx, index_entries_for_node(ctx.shard, record)));
   TRY(maintain_lists(ctx, node, record, {}));
   TRY(maintain_element_postings(ctx, node, &record, {}));
   TRY(delete_all_vectors(ctx, node));
-  TRY(forget_pack_record(ctx, ElementKind::kNode, node, record.acl_tag));
+  TRY(forget_pack_record(ctx, ElementKind::kNode, node, tag, record.acl_tag));
   TRY(ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, node)));
   return ctx.txn.remove(ctx.store[Cf::kGNode], keys::node_key(ctx.shard, node));
 }

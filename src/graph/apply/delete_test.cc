@@ -21,7 +21,7 @@ TEST_F(Deletion, OfAnEdgeLeavesItsHistoryAndItsDocid) {
     }
     return keys;
   };
-  EXPECT_THAT(incidence_rows(), SizeIs(9 + 1));
+  EXPECT_THAT(incidence_rows(), SizeIs(5));
 
   const pb::Effect deletion = pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()});
   ASSERT_OK(apply({deletion, deletion}));
@@ -99,7 +99,10 @@ TEST_F(Deletion, OfWhatIsNotThereWritesNothing) {
 // from its statistics again.
 TEST_F(Deletion, AfterAWipeOfThePostingsKeepsTheStatistics) {
   ASSERT_OK(apply({put_entity(kAda, "Ada")}));
-  ASSERT_OK(apply({pb::Effect::wipe_data({.category = pb::WipeCategory::kPostings})}));
+  const Key length = keys::stat_doclen_key(kShard, 1, kAda);
+  ASSERT_OK(
+      apply({pb::Effect::wipe_rows({.family = std::to_underlying(Cf::kTStat),
+                                    .keys = {Bytes(length.view().substr(keys::kShardSize))}})}));
   ASSERT_OK(apply({put_entity(kBob, "Ada")}));
   ASSERT_OK(apply({pb::Effect::delete_node({.uuid = kAda.to_bytes()})}));
   const storage::ShardRows after = live_rows(*store);

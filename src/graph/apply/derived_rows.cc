@@ -4,6 +4,7 @@
 #include <utility>
 #include <vector>
 
+#include "base/hash/hash.h"
 #include "base/log.h"
 #include "base/text/hex.h"
 #include "graph/apply/checks.h"
@@ -82,6 +83,27 @@ Result<bool> is_indexed(ApplyContext& ctx, const Uuid16& element, ElementRef ver
   return TRY(ctx.txn.find(ctx.store[Cf::kTStat], key)).has_value();
 }
 
+// Adds the most that it can write to change the index rows of a document's words: one row for each,
+// one for each that the batch has not met yet, and `others` for the document.
+void estimate_words(ApplyContext& ctx, const fields::Document& document, int others) {
+  constexpr uint64_t kRow = 300;
+  const auto is_plain = [](char letter) {
+    const char lower = letter | 0x20;
+    return (lower >= 'a' && lower <= 'z') || (letter >= '0' && letter <= '9') || letter == '_';
+  };
+  ctx.omitted_writes += others * kRow;
+  for (std::string_view text = document.text; !text.empty();) {
+    const size_t size = std::ranges::find_if_not(text, is_plain) - text.begin();
+    if (size > 0) {
+      const bool is_new = ctx.counted_words.insert(xxh3(text.substr(0, size))).second;
+      ctx.omitted_writes += (kRow + size) * (is_new ? 2 : 1);
+    } else if (static_cast<uint8_t>(text.front()) >= 0xc0) {
+      ctx.omitted_writes += 2 * kRow;  // perhaps a word of its own
+    }
+    text.remove_prefix(std::max<size_t>(size, 1));
+  }
+}
+
 bool is_superseded_node(ElementRef element) {
   const auto* node = std::get_if<const pb::NodeRecord*>(&element);
   return node && has_superseded_mark(**node);
@@ -104,6 +126,13 @@ Result<> delete_range_entries(ApplyContext& ctx, std::span<const Key> entries) {
 
 Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, ElementRef before,
                                    ElementRef after) {
+  if (ctx.purpose == Purpose::kEstimate) {
+    const auto old_words = fields::extract(before), new_words = fields::extract(after);
+    if (old_words == new_words) return {};
+    if (old_words) estimate_words(ctx, *old_words, 1);
+    if (new_words) estimate_words(ctx, *new_words, 3);
+    return {};
+  }
   if (!TRY(is_indexed(ctx, element, before))) {
     if (is_superseded_node(before) && is_superseded_node(after)) return {};
     before = {};
@@ -164,17 +193,14 @@ Result<> maintain_ref_index(ApplyContext& ctx, const Uuid16& edge, std::span<con
   return {};
 }
 
-Result<bool> stored_node_exists(ApplyContext& ctx, const Uuid16& node) {
-  return TRY(stored_node(ctx.txn, ctx.store, ctx.shard, node)).has_value();
-}
-
-void report_dangling_edge(std::string_view missing, uint32_t shard, const Uuid16& edge,
+void report_dangling_edge(const ApplyContext& ctx, std::string_view missing, const Uuid16& edge,
                           const storage::EdgeEnds& ends) {
+  if (ctx.purpose != Purpose::kCommit) return;
   log_line(
       "ERROR apply-totality: shard {} SKIPPED edge {} (etype {}, src {}, dst {}) — missing {} "
       "endpoint node; a malformed batch referenced an uncommitted node. The edge was dropped to "
       "keep the raft core alive (deterministic on every replica).",
-      shard, to_hex(edge.view()), ends.etype, to_hex(ends.src.view()), to_hex(ends.dst.view()),
+      ctx.shard, to_hex(edge.view()), ends.etype, to_hex(ends.src.view()), to_hex(ends.dst.view()),
       missing);
 }
 

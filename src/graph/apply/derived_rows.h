@@ -34,10 +34,8 @@ Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::EdgeRec
 Result<> maintain_ref_index(ApplyContext& ctx, const Uuid16& edge, std::span<const Bytes> before,
                             std::span<const Bytes> after);
 
-Result<bool> stored_node_exists(ApplyContext& ctx, const Uuid16& node);
-
 // Logs that an edge is skipped since an endpoint is missing, as it is on every replica.
-void report_dangling_edge(std::string_view missing, uint32_t shard, const Uuid16& edge,
+void report_dangling_edge(const ApplyContext& ctx, std::string_view missing, const Uuid16& edge,
                           const storage::EdgeEnds& ends);
 
 }  // namespace kelbrant::graph

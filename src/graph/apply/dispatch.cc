@@ -1,21 +1,27 @@
 #include "graph/apply/attributes.h"
-#include "graph/apply/authorize.h"
 #include "graph/apply/batch.h"
+#include "graph/apply/checks.h"
 #include "graph/apply/edges/mirrors.h"
 #include "graph/apply/elements.h"
 #include "graph/apply/merge.h"
 #include "graph/apply/packs/artifact.h"
+#include "graph/apply/packs/cleanup.h"
 #include "graph/apply/packs/receipts.h"
 #include "graph/apply/row_effects.h"
 #include "graph/apply/vectors.h"
-#include "graph/apply/wipe.h"
 #include "graph/apply/wipe_rows.h"
 #include "graph/dedup.h"
 
 namespace kelbrant::graph {
 namespace {
 
+// How deep an effect may be nested in mirrors.
+constexpr uint64_t kMaxMirrorDepth = 8;
+
 Result<> apply_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t depth) {
+  if (!mirror.effect || mirror.effect->op.arm() == pb::Effect::Op::kNone) {
+    return fail(GraphError::empty_effect());
+  }
   if (depth >= kMaxMirrorDepth) {
     return fail(GraphError::invalid_batch("Mirror nesting exceeds limit"));
   }
@@ -26,7 +32,6 @@ Result<> apply_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t d
 }  // namespace
 
 Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth) {
-  TRY(authorize_graph_mutation_at_depth(ctx, effect, depth));
   const auto& op = effect.op;
   switch (op.arm()) {
     using Op = pb::Effect::Op;
@@ -80,10 +85,12 @@ Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth) {
       return delete_trigger_sub(ctx, *op.delete_trigger_sub());
     case Op::kPutTreeOrdinal:
       return put_tree_ordinal(ctx, *op.put_tree_ordinal());
+    // Too much for one batch: whoever is asked for a wipe makes many small ones of it.
     case Op::kWipeGroup:
-      return wipe_group(ctx, op.wipe_group()->group_id);
+      return fail(GraphError::invalid_batch("a wipe goes row by row"));
     case Op::kWipeData:
-      return wipe_data(ctx, *op.wipe_data());
+      TRY(require(ctx.write_origin == pb::WriteOrigin::kPackCleanup, "a wipe goes row by row"));
+      return finish_pack_cleanup(ctx, *op.wipe_data());
     case Op::kPutPackForkMarker:
       return put_pack_fork_marker(ctx, *op.put_pack_fork_marker());
     case Op::kPutPackArtifactChunk:

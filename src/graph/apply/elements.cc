@@ -5,20 +5,19 @@
 #include <utility>
 #include <vector>
 
+#include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/coherence_counters.h"
 #include "graph/apply/derived_rows.h"
-#include "graph/apply/edges/history.h"
 #include "graph/apply/edges/incidence.h"
 #include "graph/apply/edges/mirrors.h"
 #include "graph/apply/packs/records.h"
 #include "graph/text/range_index.h"
+#include "storage/scan.h"
 
 namespace kelbrant::graph {
 namespace {
 
-using keys::EdgeIncidence;
-using storage::EdgeEnds;
 using storage::ElementKind;
 using storage::Role;
 using storage::RoleSet;
@@ -40,10 +39,9 @@ RoleSet roles_of(const ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide s
 
 // "src" or "dst"; nothing if this shard has each endpoint that it must have.
 Result<std::optional<std::string_view>> missing_endpoint(ApplyContext& ctx,
-                                                         const EdgeIncidence& incidence) {
+                                                         const EdgeSides& sides) {
   for (const Role role : storage::kRoles) {
-    if (holds(incidence.roles, role) &&
-        !TRY(stored_node_exists(ctx, incidence.ends.endpoint(role)))) {
+    if (holds(sides.roles, role) && !TRY(authorize_node(ctx, sides.ends.endpoint(role)))) {
       return role == Role::kSource ? "src" : "dst";
     }
   }
@@ -71,6 +69,9 @@ Result<> put_node(ApplyContext& ctx, const pb::NodeRecord& node) {
       TRY(stored_node(ctx.txn, ctx.store, ctx.shard, uuid));
   const pb::NodeRecord absent;
   const pb::NodeRecord& before = stored ? *stored : absent;
+  TRY(authorize(ctx, tag));
+  if (stored) TRY(authorize(ctx, TRY(stored_acl_tag(before.acl_tag))));
+  TRY(authorize_edge(ctx, uuid));
 
   TRY(apply_range_diff(ctx, index_entries_for_node(ctx.shard, before),
                        index_entries_for_node(ctx.shard, node)));
@@ -93,9 +94,9 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
   }
 
   const Uuid16 uuid = TRY(checked_uuid(edge.edge_uuid));
-  const EdgeIncidence incidence{roles_of(ctx, edge, side),
-                                {TRY(checked_uuid(edge.src)), TRY(checked_schema_id(edge.etype)),
-                                 TRY(checked_uuid(edge.dst))}};
+  const EdgeSides sides{roles_of(ctx, edge, side),
+                        {TRY(checked_uuid(edge.src)), TRY(checked_schema_id(edge.etype)),
+                         TRY(checked_uuid(edge.dst))}};
   const AclTag tag = TRY(checked_acl_tag(edge.acl_tag));
   const Bytes encoded = TRY(encode_checked_edge(edge));
   const std::optional<pb::EdgeRecord> stored =
@@ -103,23 +104,24 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
   const pb::EdgeRecord absent;
   const pb::EdgeRecord& before = stored ? *stored : absent;
 
-  if (!stored) TRY(validate_missing_edge_for_put(ctx, uuid, incidence));
-  if (const auto missing = TRY(missing_endpoint(ctx, incidence))) {
-    report_dangling_edge(*missing, ctx.shard, uuid, incidence.ends);
+  TRY(authorize(ctx, tag));
+  if (stored) TRY(authorize(ctx, TRY(stored_acl_tag(before.acl_tag))));
+  TRY(authorize_node(ctx, uuid));
+  if (const auto missing = TRY(missing_endpoint(ctx, sides))) {
+    report_dangling_edge(ctx, *missing, uuid, sides.ends);
     return {};
   }
-  if (!stored) TRY(coherence_on_edge_create(ctx, edge, side));
-
-  std::optional<EdgeIncidence> old_incidence;
   if (stored) {
-    old_incidence = {TRY(validate_edge_incidence_exact(ctx, before)),
-                     TRY(stored_edge_ends(before))};
+    const EdgeSides old_sides = TRY(stored_edge_sides(ctx, before));
+    if (old_sides != sides) {
+      TRY(delete_edge_sides(ctx, uuid, old_sides));
+      TRY(put_edge_sides(ctx, uuid, sides));
+    }
+  } else {
+    TRY(check_missing_edge(ctx, uuid));
+    TRY(coherence_on_edge_create(ctx, edge, side));
+    TRY(put_edge_sides(ctx, uuid, sides));
   }
-  if (old_incidence != incidence) {
-    if (old_incidence) TRY(delete_edge_sides(ctx, uuid, *old_incidence));
-    TRY(put_edge_sides(ctx, uuid, incidence));
-  }
-  TRY(put_edge_history(ctx, uuid, {storage::EdgeState::kActive, incidence.roles, incidence.ends}));
 
   TRY(apply_range_diff(ctx, index_entries_for_edge(ctx.shard, before),
                        index_entries_for_edge(ctx.shard, edge)));
@@ -135,12 +137,12 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
 Result<> repoint_unique_entity_rows(ApplyContext& ctx, std::string_view group_id,
                                     const std::set<Uuid16>& losers, const Uuid16& winner) {
   rivize::ColumnFamily& ranges = ctx.store[Cf::kXRange];
-  return scan_prefix_bounded(ctx.txn, ranges, keys::unique_entity_prefix(ctx.shard, group_id),
-                             ctx.budget, [&](ByteView key, ByteView value) -> Result<> {
-                               const auto holder = Uuid16::from_bytes(value);
-                               if (!holder || !losers.contains(*holder)) return {};
-                               return ctx.txn.put(ranges, key, winner.view());
-                             });
+  return storage::scan_prefix(ctx.txn, ranges, keys::unique_entity_prefix(ctx.shard, group_id),
+                              [&](ByteView key, ByteView value) -> Result<> {
+                                const auto holder = Uuid16::from_bytes(value);
+                                if (!holder || !losers.contains(*holder)) return {};
+                                return ctx.txn.put(ranges, key, winner.view());
+                              });
 }
 
 }  // namespace kelbrant::graph

@@ -25,10 +25,7 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side);
 Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect);
 Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect);
 
-// `kLeave` is for callers that delete all vectors of the shard themselves.
-enum class EdgeVectors : bool { kRemove, kLeave };
-Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge,
-                             EdgeVectors vectors = EdgeVectors::kRemove);
+Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge);
 
 // Gives the winner of a merge the group's unique entity names that the losers hold.
 Result<> repoint_unique_entity_rows(ApplyContext& ctx, std::string_view group_id,

@@ -51,14 +51,13 @@ TEST_F(FeedTest, TellsEveryRowThatABatchHasChanged) {
   EXPECT_FALSE(apply({put_entity(kAda, "Eve"), {}}));
   EXPECT_EQ(copy->rows, followed_rows());
 
-  ASSERT_OK(apply({pb::Effect::wipe_data({.category = pb::WipeCategory::kPostings})}));
-  EXPECT_EQ(copy->rows, followed_rows());
-  ASSERT_OK(apply({pb::Effect::wipe_group({.group_id = "g"})}));
+  ASSERT_OK(apply({pb::Effect::delete_node({.uuid = kAda.to_bytes(), .detach = true}),
+                   pb::Effect::delete_node({.uuid = kBob.to_bytes()})}));
   EXPECT_EQ(copy->rows, followed_rows());
   EXPECT_TRUE(copy->rows.empty());
 
   EXPECT_EQ(copy->replaced, 0);
-  log.machine().forget_all();
+  log.machine().feed().tell_replaced();
   EXPECT_EQ(copy->replaced, 1);
 }
 

@@ -7,7 +7,7 @@
 
 #include "base/log.h"
 #include "base/text/hex.h"
-#include "graph/apply/budget.h"
+#include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/derived_rows.h"
 #include "graph/apply/edges/incidence.h"
@@ -117,13 +117,10 @@ Result<> Merge::apply() {
 }
 
 Result<> Merge::move_edges(const Uuid16& loser) {
-  // A self-loop is listed twice, and moving edges changes the list.
-  std::set<Uuid16> edges;
-  TRY(for_each_incident_edge(ctx_, loser, [&](const Uuid16& edge) -> Result<> {
-    edges.insert(edge);
-    return {};
-  }));
-  for (const Uuid16& edge : edges) TRY(move_edge(loser, edge));
+  for (const Uuid16& edge : TRY(incident_edges(ctx_, loser))) {
+    TRY(move_edge(loser, edge));
+    TRY(check_writes(ctx_));
+  }
   return {};
 }
 
@@ -135,7 +132,7 @@ Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
   if (before.src == loser) after.src = winner_;
   if (before.dst == loser) after.dst = winner_;
   if (after == before) return {};
-  const storage::RoleSet roles = TRY(validate_edge_incidence_exact(ctx_, *record));
+  const storage::RoleSet roles = TRY(stored_edge_sides(ctx_, *record)).roles;
 
   pb::EdgeRecord moved = *record;
   moved.src = after.src.to_bytes();
@@ -148,9 +145,9 @@ Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
   // `put_edge` would skip an edge without an endpoint, after its old rows have been deleted.
   const bool is_mirror = !holds(roles, storage::Role::kSource);
   const bool is_remote = moved.dst_shard && *moved.dst_shard != ctx_.shard;
-  if ((!is_mirror && !TRY(stored_node_exists(ctx_, after.src))) ||
-      (!is_remote && !TRY(stored_node_exists(ctx_, after.dst)))) {
-    report_dangling_edge("merge", ctx_.shard, edge, after);
+  if ((!is_mirror && !TRY(authorize_node(ctx_, after.src))) ||
+      (!is_remote && !TRY(authorize_node(ctx_, after.dst)))) {
+    report_dangling_edge(ctx_, "merge", edge, after);
     return {};
   }
 
@@ -185,8 +182,7 @@ pb::EdgeRecord merge_fact_edge(pb::EdgeRecord base, const pb::EdgeRecord& other)
   return base;
 }
 
-// Copies the fact's usage counts, which decide whether it may fade. Each replica has its own, so
-// they are exempt from the budget.
+// Copies the fact's usage counts, which decide whether it may fade. Each replica has its own.
 Result<> copy_missing_stats(ApplyContext& ctx, const Uuid16& from, const Uuid16& to) {
   rivize::ColumnFamily& stats = ctx.store[Cf::kStats];
   const Key target = keys::stats_key(ctx.shard, to);
@@ -195,7 +191,7 @@ Result<> copy_missing_stats(ApplyContext& ctx, const Uuid16& from, const Uuid16&
   if (!row) return {};
   const uint64_t size_before = ctx.txn.size_of_writes();
   TRY(ctx.txn.put(stats, target, Bytes(*row)));
-  ctx.budget.exempt_writes(ctx.txn.size_of_writes() - size_before);
+  ctx.own_writes += ctx.txn.size_of_writes() - size_before;
   return {};
 }
 
@@ -249,9 +245,15 @@ void set_aliases(pb::NodeRecord& node, const std::set<std::string>& aliases) {
 }
 
 Result<> merge_entities(ApplyContext& ctx, const pb::MergeEntities& effect) {
-  Merge merge(ctx, effect.group_id, TRY(checked_uuid(effect.winner_uuid)));
+  const Uuid16 winner = TRY(checked_uuid(effect.winner_uuid));
+  TRY(authorize_element(ctx, winner));
+  Merge merge(ctx, effect.group_id, winner);
   if (effect.loser_uuids.empty()) return {};
-  for (const Bytes& loser : effect.loser_uuids) TRY(merge.add_loser(TRY(checked_uuid(loser))));
+  for (const Bytes& bytes : effect.loser_uuids) {
+    const Uuid16 loser = TRY(checked_uuid(bytes));
+    TRY(authorize_element(ctx, loser));
+    TRY(merge.add_loser(loser));
+  }
   TRY(merge.check_participants());
   return merge.apply();
 }

@@ -109,9 +109,9 @@ TEST_F(Merging, StopsAtTheEdgeThatWouldWriteTooMuch) {
   ASSERT_OK(apply({pb::Effect::put_edge(edge(first, kFriend, kLoser)),
                    pb::Effect::put_edge(edge(second, kFriend, kLoser))}));
   OpenBatch batch(*store, kShard);
-  batch.ctx.budget = ApplyBudget(~0, ~0, 1);
+  batch.ctx.own_writes = -kMaxWrites;
   EXPECT_EQ(error_text(merge_entities(batch.ctx, *merge().op.merge_entities())),
-            "graph authorization scan exceeds write-size limit");
+            GraphError::too_large_write().message());
   const auto target = [&](const Uuid16& uuid) {
     return must(get_edge(batch.txn, *store, kShard, uuid))->dst;
   };

@@ -16,7 +16,7 @@ using testing::IsEmpty;
 // These stop the shard on every replica, and again at each restart.
 bool is_fatal(GraphError::Kind kind) {
   using enum GraphError::Kind;
-  return kind == kVesk || kind == kDecode || kind == kMalformed || kind == kUpgradeRequired;
+  return kind == kVesk || kind == kDecode || kind == kMalformed;
 }
 
 TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {

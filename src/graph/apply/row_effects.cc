@@ -166,7 +166,9 @@ Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect) {
   if (effect.expect_state) {
     const auto state = stored ? std::optional(stored->state) : std::nullopt;
     if (state != effect.expect_state) {
-      report_dropped_enrichment(episode, *effect.expect_state, state, checkpoint->state);
+      if (ctx.purpose == Purpose::kCommit) {
+        report_dropped_enrichment(episode, *effect.expect_state, state, checkpoint->state);
+      }
       return {};
     }
   }

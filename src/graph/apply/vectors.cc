@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <bit>
 
+#include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "graph/builtins/vector_kinds.h"
 #include "wire/codec.h"
@@ -30,6 +31,7 @@ Result<> append_vlog(ApplyContext& ctx, const pb::VecOp& op) {
 
 Result<> set_vector(ApplyContext& ctx, const pb::SetVector& effect) {
   const Uuid16 element = TRY(checked_uuid(effect.uuid));
+  TRY(authorize_element(ctx, element));
   Bytes components;
   components.reserve(effect.values.size() * sizeof(float));
   for (const float component : effect.values) {
@@ -41,7 +43,9 @@ Result<> set_vector(ApplyContext& ctx, const pb::SetVector& effect) {
 }
 
 Result<> delete_vector(ApplyContext& ctx, const pb::DeleteVector& effect) {
-  return delete_one_vector(ctx, TRY(checked_uuid(effect.uuid)), static_cast<uint8_t>(effect.vkind));
+  const Uuid16 element = TRY(checked_uuid(effect.uuid));
+  TRY(authorize_element(ctx, element));
+  return delete_one_vector(ctx, element, static_cast<uint8_t>(effect.vkind));
 }
 
 Result<> delete_one_vector(ApplyContext& ctx, const Uuid16& element, uint8_t vector_kind) {

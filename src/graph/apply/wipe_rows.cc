@@ -2,11 +2,12 @@
 
 #include <optional>
 
-#include "graph/apply/budget.h"
+#include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/derived_rows.h"
 #include "graph/apply/elements.h"
 #include "graph/apply/vectors.h"
+#include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
 
@@ -21,8 +22,8 @@ Result<> remove_row(ApplyContext& ctx, Cf family, ByteView key) {
 
 Result<> forget_replies(ApplyContext& ctx, std::string_view batch_kind, const Uuid16& uuid) {
   const Key request_ids = Key::of(ctx.shard, batch_kind, uuid);
-  return scan_prefix_bounded(
-      ctx.txn, ctx.store[Cf::kSDedup], request_ids, ctx.budget,
+  return storage::scan_prefix(
+      ctx.txn, ctx.store[Cf::kSDedup], request_ids,
       [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kSDedup, key); });
 }
 
@@ -50,6 +51,7 @@ Result<> wipe_checkpoint(ApplyContext& ctx, const Uuid16& episode) {
 
 // Takes an element out of the full-text index, with its part of the totals.
 Result<> wipe_postings(ApplyContext& ctx, const Uuid16& element) {
+  TRY(authorize_element(ctx, element));
   if (const auto node = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, element))) {
     TRY(maintain_element_postings(ctx, element, &*node, {}));
   }
@@ -61,6 +63,7 @@ Result<> wipe_postings(ApplyContext& ctx, const Uuid16& element) {
 
 Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
   if (const auto listed = keys::parse_pack_record_key(key)) {
+    TRY(authorize(ctx, {AclTag::Kind::kPackScope, listed->scope}));
     if (!TRY(ctx.txn.find(ctx.store[Cf::kPackIndex], key))) return {};
     TRY(wipe_pack_record(ctx, *listed));
     return delete_docid_row(ctx, listed->element);
@@ -70,6 +73,8 @@ Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
     // The marker's id is also the request id of its batch.
     const ByteView id = key.view().substr(markers.size());
     TRY(remove_row(ctx, Cf::kSDedup, keys::dedup_key(ctx.shard, id)));
+  } else if (ctx.write_origin == pb::WriteOrigin::kNormal) {
+    return fail(GraphError::immutable_pack_record());
   }
   return remove_row(ctx, Cf::kPackIndex, key);
 }
@@ -93,6 +98,7 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
       return wipe_pack_row(ctx, key);
     case Cf::kVVec:
       if (key.size() != keys::vec_key(0, 0, {}).size()) break;
+      TRY(authorize_element(ctx, *keys::trailing_uuid(key)));
       return delete_one_vector(ctx, *keys::trailing_uuid(key), key.view()[keys::kShardSize]);
     case Cf::kTStat:
       if (key.size() != keys::stat_doclen_key(0, 0, {}).size()) break;
@@ -137,15 +143,16 @@ Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect) {
   }
   for (const Bytes& key : effect.keys) {
     TRY(wipe_row(ctx, static_cast<Cf>(effect.family), Key::of(ctx.shard, key)));
-    TRY(ctx.budget.check_writes(ctx.txn));
+    TRY(check_writes(ctx));
   }
   return {};
 }
 
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
   TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = true}));
-  TRY(scan_prefix_bounded(
-      ctx.txn, ctx.store[Cf::kOrdTree], keys::ord_tree_parent_prefix(ctx.shard, node), ctx.budget,
+  const Key places = keys::ord_tree_parent_prefix(ctx.shard, node);
+  TRY(storage::scan_prefix(
+      ctx.txn, ctx.store[Cf::kOrdTree], places,
       [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kOrdTree, key); }));
   return delete_docid_row(ctx, node);
 }

@@ -36,11 +36,12 @@ Result<Uuid16> checked(ByteView uuid_bytes) {
 // The sides of the edge that the shard holds; none, if it does not know the edge.
 Result<std::optional<storage::RoleSet>> held_sides(rivize::Txn& txn, const Store& store,
                                                    uint32_t shard, const Uuid16& edge) {
-  const auto row = TRY(txn.find(store[Cf::kGEdgeIncidence], keys::edge_incidence_key(shard, edge)));
+  const auto row = TRY(txn.find(store[Cf::kGEdgeIncidence], keys::edge_history_key(shard, edge)));
   if (!row) return std::nullopt;
-  const auto incidence = keys::parse_edge_incidence_value(*row);
-  if (!incidence) return fail(GraphError::malformed("edge incidence value"));
-  return incidence->roles;
+  const auto history = keys::parse_edge_history_value(*row);
+  if (!history) return fail(GraphError::malformed("edge history value"));
+  if (history->state != storage::EdgeState::kActive) return std::nullopt;
+  return history->roles;
 }
 
 }  // namespace

@@ -49,8 +49,6 @@ Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
               keys::group_key(shard, storage::group_digest(record.group_id),
                               storage::ElementKind::kEdge, keys::kAnyLabel, edge),
               {}));
-  TRY(txn.put(incidence, keys::edge_incidence_key(shard, edge),
-              keys::edge_incidence_value({roles, ends})));
   TRY(txn.put(incidence, keys::edge_history_key(shard, edge),
               keys::edge_history_value({storage::EdgeState::kActive, roles, ends})));
 
@@ -62,8 +60,6 @@ Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
                               : txn.put(store[Cf::kGIn], adjacency.in, {}));
     TRY(add_to_summary(txn, incidence, shard, node, role, edge));
     TRY(txn.put(incidence, keys::endpoint_incidence_key(shard, node, role, edge), {}));
-    TRY(txn.put(incidence, keys::derived_incidence_key(shard, edge, role, ends), {}));
-    TRY(txn.put(incidence, keys::edge_endpoint_incidence_key(shard, edge, role, node), {}));
   }
   return {};
 }

@@ -111,14 +111,14 @@ TEST_F(TextSearchTest, FindsWhatOlderVersionsStored) {
   store.put(Cf::kTStat, stat("ada"), "\1");
   store.put(Cf::kTStat, keys::stat_corpus_key(kShard, kEpisodes),
             storage::values::encode_corpus({4, 10}));
-  log.machine().forget_all();
+  log.machine().feed().tell_replaced();
   EXPECT_THAT(found("ada"), ElementsAre(4));
   put(1, "Ada purrs 10 000");  // has the same terms as before, but for one
   EXPECT_THAT(found("ada"), ElementsAre(4));
 
   EXPECT_EQ(must(graph::renew_old_terms(*store, kShard)), 3);
   EXPECT_THAT(graph::wrong_derived_rows(*store, kShard), IsEmpty());
-  log.machine().forget_all();
+  log.machine().feed().tell_replaced();
   EXPECT_THAT(found("ada AND 000"), ElementsAre(1, 2, 3));
 }
 
@@ -301,9 +301,7 @@ TEST_F(RandomSearchTest, FindsTheSameWhateverHappensToTheShard) {
         (void)machine->apply(graph::random_batch(seed, number + 10'000 + i, kShard));
       }
       must(storage::import_shard(*store, kShard, image));
-      machine->machine().forget_all();
-    } else if (random.one_in(50)) {
-      must(machine->apply({pb::Effect::wipe_data({.category = pb::WipeCategory::kPostings})}));
+      machine->machine().feed().tell_replaced();
     }
     (void)machine->apply(graph::random_batch(seed, number, kShard));
     for (int i = 0; i < 3; ++i) expect_same_hits(random, kWords);
@@ -343,7 +341,7 @@ TEST_F(RandomSearchTest, FollowsWhatIsCommittedWhileItReads) {
   });
   for (int round = 0; round < 25; ++round) {
     if (random.one_in(4)) must(storage::import_shard(*store, kShard, image));
-    log.machine().forget_all();
+    log.machine().feed().tell_replaced();
     for (const uint64_t enough = searches + 3; searches < enough;) must(apply({random_change()}));
     for (int i = 0; i < 3; ++i) expect_same_hits(random, kWords);
     if (HasFatalFailure()) FAIL() << "in round " << round;

@@ -187,7 +187,7 @@ TEST_F(RegistryTest, AlwaysGivesTheHitsOfAPlainScan) {
       const Bytes image = must(storage::export_shard(*store, kShard));
       apply({random_effect(), random_effect()});
       must(storage::import_shard(*store, kShard, image));
-      machine->forget_all();
+      machine->feed().tell_replaced();
     }
     if (random.one_in(30)) must(indexes->force_rebuild(0));
 
@@ -296,7 +296,7 @@ TEST_F(RegistryTest, FindsNearlyAllOfTheBestAfterManyChanges) {
     if (step % 3 == 1) restart();
     if (step == 3) {
       must(storage::import_shard(*store, kShard, image));
-      machine->forget_all();
+      machine->feed().tell_replaced();
     }
   }
   size_t found = 0;

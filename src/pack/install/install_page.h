@@ -19,7 +19,7 @@ namespace kelbrant::pack {
 class InstallPage {
  public:
   static constexpr size_t kMaxRecords = 256;
-  static constexpr uint64_t kMaxBytes = 4 << 20;
+  static constexpr uint64_t kMaxBytes = 1 << 20;  // small, as each word has rows of its own
 
   // Takes a materialized record unless the page is full; an empty page takes any.
   bool add(pb::Effect& record);

@@ -66,7 +66,6 @@ TEST(Membership, OneChangeAtATimeInForceWhenApplied) {
   EXPECT_EQ(error_text(propose()), kInFlight) << "what it inherited is not yet applied";
   leader.node.advance_apply_to(2);
   EXPECT_EQ(must(propose()), 4);
-  EXPECT_EQ(leader.node.pending_change_index(), 4);
 
   leader.answer({.type = MessageType::kAppendReply, .index = 4, .log_term = 2});
   EXPECT_EQ(error_text(propose()), kInFlight);

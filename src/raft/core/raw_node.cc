@@ -159,11 +159,6 @@ Index RawNode::persisted() const { return state_->log.persisted(); }
 Index RawNode::last_index() const { return state_->log.last_index(); }
 const ConfState& RawNode::conf_state() const { return state_->member.conf(); }
 
-Index RawNode::pending_change_index() const {
-  const Leader* leader = state_->member.leading();
-  return leader ? leader->pending_change_index() : 0;
-}
-
 uint64_t RawNode::heartbeat_round() const {
   const Leader* leader = state_->member.leading();
   return leader ? leader->heartbeat_round() : 0;

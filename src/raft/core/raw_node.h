@@ -94,8 +94,6 @@ class RawNode {
   Index committed() const;
   Index persisted() const;
   Index last_index() const;
-  // A leader takes no membership change until it has applied this index. 0 on the others.
-  Index pending_change_index() const;
   const ConfState& conf_state() const;
   // Heartbeats are numbered from 1 in each term: the newest that this leader has sent, and the
   // newest that a quorum has answered. Both are 0 on other members. The second is the largest

@@ -249,8 +249,9 @@ void RaftDriver::handle(msg::ProposeRun& run) {
 
 // Takes the request's reply only if it succeeds.
 Result<> RaftDriver::propose(msg::Propose& request) {
-  // Followers could not receive a larger command, and nothing after it would ever commit.
-  if (led_term_ && !fits_a_message(request.command) && !is_alone()) {
+  // Followers could not receive a larger command, and nothing after it would ever commit. A member
+  // that is alone may get some.
+  if (led_term_ && !fits_a_message(request.command)) {
     return fail(Error::rejected(
         fmt::format("command of {} bytes exceeds the raft message limit", request.command.size())));
   }
@@ -262,12 +263,6 @@ Result<> RaftDriver::propose(msg::Propose& request) {
 
 bool RaftDriver::fits_a_message(ByteView command) const {
   return command.size() + Entry::kOverhead + kMessageOverhead <= max_message_bytes_;
-}
-
-bool RaftDriver::is_alone() const {
-  const ConfState& conf = node_.conf_state();
-  return conf.voters.size() == 1 && conf.learners.empty() && !conf.joint() &&
-         node_.applied() >= node_.pending_change_index();
 }
 
 void RaftDriver::handle(msg::ConfChange& request) {

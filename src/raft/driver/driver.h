@@ -79,7 +79,6 @@ class RaftDriver {
   void notice_lost_leadership();
   Result<> propose(msg::Propose& request);
   bool fits_a_message(ByteView command) const;
-  bool is_alone() const;
   core::Context next_context() { return make_context(member_.node, next_seq_++); }
   auto forget_read() {
     return [this](const core::Context& context) { node_.forget_read(context); };

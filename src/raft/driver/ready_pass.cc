@@ -89,7 +89,7 @@ void RaftDriver::send(std::vector<core::Message>& messages, PassTimes& times) {
   }
 }
 
-// An entry from when this member was alone may be too large to send: it takes a snapshot instead.
+// An entry from when the limit was higher may be too large to send: it takes a snapshot instead.
 bool RaftDriver::needs_an_image(const core::Message& message) const {
   if (message.type != core::MessageType::kAppend || message.entries.empty()) return false;
   const Entry& first = message.entries.front();

@@ -6,16 +6,18 @@
 
 namespace kelbrant::rivize {
 
-void RecordSet::put(const FamilyRecord& added) {
+bool RecordSet::put(const FamilyRecord& added) {
   if (2 * records_.size() >= slots_.size()) grow();
   uint32_t& number = slots_[slot_of(*added.family, added.key())];
-  if (number == kFree) {
+  const bool is_new = number == kFree;
+  if (is_new) {
     records_.push_back(added);
     number = records_.size();
   }
   RecordRef& record = records_[number - 1].record = added.record;
   record.key = bytes_.copy(record.key);
   record.value = bytes_.copy(record.value);
+  return is_new;
 }
 
 void RecordSet::clear() {

@@ -24,8 +24,9 @@ struct FamilyRecord {
 
 class RecordSet {
  public:
-  // Copies key and value. Their copies stay in place until `clear`, even once replaced.
-  void put(const FamilyRecord& added);
+  // Copies key and value. Their copies stay in place until `clear`, even once replaced. True if the
+  // key is new.
+  bool put(const FamilyRecord& added);
 
   // Null if there is none.
   const RecordRef* find(const ColumnFamily& family, const LookupKey& key) const {

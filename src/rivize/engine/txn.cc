@@ -22,8 +22,8 @@ int64_t expiry_after(std::chrono::nanoseconds ttl, const Clock& clock) {
   return overflows ? std::numeric_limits<int64_t>::max() : expiry;
 }
 
-// Beyond its key and value: its entries in `writes_`, in `ordered_writes_` and in the memtable.
-constexpr uint64_t kMemoryPerWrite = 250;
+// Beyond its keys and values: its entries in `writes_`, in `ordered_writes_` and in the memtable.
+constexpr uint64_t kMemoryPerKey = 250;
 
 }  // namespace
 
@@ -91,8 +91,8 @@ class Txn::Impl {
     check_owner(family);
     TRY(check_open());
     const uint64_t hash = hashed_key(family.comparator(), record.key).hash;
-    writes_.put({&family, hash, record});
-    size_of_writes_ += kMemoryPerWrite + record.key.size() + record.value.size();
+    if (writes_.put({&family, hash, record})) size_of_writes_ += kMemoryPerKey;
+    size_of_writes_ += record.key.size() + record.value.size();
     if (family.slot < ordered_writes_.size() && ordered_writes_[family.slot]) {
       add_in_order(*ordered_writes_[family.slot], record, hash);
     }

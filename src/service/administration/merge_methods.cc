@@ -259,7 +259,9 @@ edge::Status commit_error(const exec::EngineError& error, const pb::MergeEntitie
   const std::string context =
       fmt::format("merging into {} in group {}", request.winner_uuid, request.group_id);
   const exec::ExecError* const cause = error.exec_error();
-  if (!cause) return engine_error_to_status(error);
+  if (!cause || cause->graph_kind() == graph::GraphError::Kind::kResourceLimit) {
+    return engine_error_to_status(error);
+  }
   const std::optional<Kind> kind = cause->apply_kind();
   if (kind == Kind::kRejected) {
     std::string_view reason = error.message();

@@ -1,6 +1,7 @@
 // Ordered trees, such as plans and outlines. The rules of their nodes, links and ordinals are those
 // of graph/tree.h.
 
+#include <algorithm>
 #include <functional>
 #include <limits>
 #include <map>
@@ -38,6 +39,22 @@ edge::Status duplicate_name(std::string_view name) {
 edge::Status too_deep() {
   return edge::failed_precondition(
       fmt::format("tree depth cap of {} would be exceeded", kMaxTreeDepth));
+}
+
+// Others wait while a tree is added, and while the names of its siblings are read for a new child.
+constexpr size_t kMostNodes = 10'000;
+
+edge::Status too_many_nodes() {
+  return edge::failed_precondition(
+      fmt::format("a call can send at most {} tree nodes, and a node have as many children: send "
+                  "the branches one after the other, and group long lists",
+                  kMostNodes));
+}
+
+size_t count_nodes(const std::vector<pb::TreeChildSpec>& specs) {
+  size_t count = specs.size();
+  for (const pb::TreeChildSpec& spec : specs) count += count_nodes(spec.children);
+  return count;
 }
 
 edge::Status empty_name() { return edge::invalid_argument("a tree node name must not be empty"); }
@@ -119,6 +136,7 @@ class TreeBuilder {
       if (child.is_named) return fail(duplicate_name(spec.name));
       child.is_named = true;
       if (added) {
+        if (siblings.size() > kMostNodes) return fail(too_many_nodes());
         child.uuid = add_child(parent, std::move(spec.name), ordinal);
         ordinal = next_ordinal(ordinal);
       }
@@ -145,6 +163,7 @@ class Trees {
     const auto given = Uuid16::from_bytes(request.root_uuid);
     TRY(require(given || request.root_uuid.empty(),
                 "UpsertTree: root_uuid must be empty or 16 bytes"));
+    if (count_nodes(request.children) > kMostNodes) return fail(too_many_nodes());
     const auto engine =
         TRY(route_group(call, *coordinator_, "UpsertTree", request.group_id, Access::kWrite));
 
@@ -189,10 +208,12 @@ class Trees {
       const std::string name = graph::normalize_name(request.name);
       if (name.empty()) return fail(empty_name());
       if (TRY(tree.depth_of(*parent)) >= kMaxTreeDepth) return fail(too_deep());
-      if (TRY(graph::child_with_name(write.txn, write.store, write.shard, *parent, name,
-                                     visible))) {
+      const auto siblings =
+          TRY(graph::tree_children_named(write.txn, write.store, write.shard, *parent, visible));
+      if (std::ranges::count(siblings, name, &graph::NamedTreeChild::normalized_name) > 0) {
         return fail(duplicate_name(request.name));
       }
+      if (siblings.size() >= kMostNodes) return fail(too_many_nodes());
       const uint32_t ordinal =
           TRY(graph::next_tree_ordinal(write.txn, write.store, write.shard, *parent));
       const Uuid16 child = tree.add_child(*parent, request.name, ordinal);

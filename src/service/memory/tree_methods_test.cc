@@ -85,5 +85,19 @@ TEST_F(TreeMethods, ATreeHasAtMostTwentyLevels) {
   EXPECT_EQ(error_text(add_child(deepest.uuid, "one more")), kTooDeep);
 }
 
+TEST_F(TreeMethods, NeitherACallNorAParentHasVeryManyNodes) {
+  std::vector<pb::TreeChildSpec> steps;
+  for (int i = 0; i < 10'000; ++i) steps.push_back({.name = std::to_string(i)});
+  const Bytes root = must(upsert(steps)).uuid;
+  ASSERT_OK(upsert(steps));
+  const std::string refusals[] = {error_text(add_child(root, "one more")),
+                                  error_text(upsert({{"one more"}})),
+                                  error_text((steps.push_back({.name = "x"}), upsert(steps)))};
+  for (const std::string& refusal : refusals) {
+    EXPECT_THAT(refusal, testing::StartsWith(
+                             "FAILED_PRECONDITION: a call can send at most 10000 tree nodes"));
+  }
+}
+
 }  // namespace
 }  // namespace kelbrant::service

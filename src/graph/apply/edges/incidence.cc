@@ -1,22 +1,27 @@
 #include "graph/apply/edges/incidence.h"
 
+#include <algorithm>
 #include <limits>
 #include <string_view>
 #include <utility>
 
 #include "base/hash/blake3.h"
 #include "graph/apply/checks.h"
+#include "storage/scan.h"
 
 namespace kelbrant::graph {
 namespace {
 
 using namespace std::string_view_literals;
-using keys::EdgeIncidence;
 using keys::EndpointSummary;
 using storage::EdgeEnds;
+using storage::EdgeState;
 using storage::kRoles;
 using storage::Role;
 using storage::RoleSet;
+
+// For an edge's deletion from all of its families, at the least.
+constexpr uint64_t kLeastWritesPerEdge = 2000;
 
 enum class Change : bool { kAdd, kRemove };
 
@@ -70,250 +75,114 @@ Result<EndpointSummary> read_endpoint_summary(ApplyContext& ctx, const Uuid16& n
 
 Result<> update_endpoint_summary(ApplyContext& ctx, const Uuid16& node, Role role,
                                  const Uuid16& edge, Change change) {
-  const EndpointSummary before = TRY(read_endpoint_summary(ctx, node));
-  EndpointSummary after = before;
+  EndpointSummary summary = TRY(read_endpoint_summary(ctx, node));
   if (change == Change::kAdd) {
-    TRY(add_to_endpoint_summary(after, role, edge));
+    TRY(add_to_endpoint_summary(summary, role, edge));
   } else {
-    if (before.count == 0) {
+    if (summary.count == 0) {
       return fail(GraphError::malformed("endpoint incidence summary is missing"));
     }
-    --after.count;
-    change_digests(after, digest_of(role, edge), Change::kRemove);
+    --summary.count;
+    change_digests(summary, digest_of(role, edge), Change::kRemove);
   }
 
   rivize::ColumnFamily& incidence = ctx.store[Cf::kGEdgeIncidence];
   const Key key = keys::endpoint_incidence_summary_key(ctx.shard, node);
-  if (after.count > 0) {
-    TRY(ctx.txn.put(incidence, key, keys::endpoint_incidence_summary_value(after)));
-  } else if (after == EndpointSummary()) {
-    TRY(ctx.txn.remove(incidence, key));
-  } else {
-    return fail(GraphError::malformed("endpoint incidence summary accumulator mismatch"));
+  if (summary.count > 0) {
+    return ctx.txn.put(incidence, key, keys::endpoint_incidence_summary_value(summary));
   }
-  ctx.verified.carry_forward(node, before, after);
+  if (summary == EndpointSummary()) return ctx.txn.remove(incidence, key);
+  return fail(GraphError::malformed("endpoint incidence summary accumulator mismatch"));
+}
+
+// Fails unless the row exists and is empty.
+Result<> require_marker(ApplyContext& ctx, Cf family, const Key& key, std::string_view if_absent) {
+  const auto row = TRY(ctx.txn.find(ctx.store[family], key));
+  if (!row) return fail(GraphError::malformed(if_absent));
+  if (!row->empty()) return fail(GraphError::malformed("derived index value is not empty"));
   return {};
 }
 
-// The keys of the rows that an edge has for one of its sides, beside its adjacency row.
+// The keys of the rows that an edge has for one of its sides.
 struct SideKeys {
   SideKeys(uint32_t shard, const Uuid16& edge, Role role, const EdgeEnds& ends)
-      : endpoint(keys::endpoint_incidence_key(shard, ends.endpoint(role), role, edge)),
-        derived(keys::derived_incidence_key(shard, edge, role, ends)),
-        witness(keys::edge_endpoint_incidence_key(shard, edge, role, ends.endpoint(role))) {}
+      : adjacency_family(role == Role::kSource ? Cf::kGOut : Cf::kGIn),
+        adjacency(role == Role::kSource ? keys::out_in_keys(shard, ends, edge).out
+                                        : keys::out_in_keys(shard, ends, edge).in),
+        endpoint(keys::endpoint_incidence_key(shard, ends.endpoint(role), role, edge)) {}
 
+  Cf adjacency_family;
+  Key adjacency;
   Key endpoint;
-  Key derived;
-  Key witness;
 };
 
-Result<EdgeIncidence> manifest_of(ApplyContext& ctx, const Uuid16& edge) {
-  const auto row = TRY(find_budgeted(ctx.txn, ctx.store[Cf::kGEdgeIncidence],
-                                     keys::edge_incidence_key(ctx.shard, edge), ctx.budget));
-  if (!row) {
-    return fail(GraphError::upgrade_required(
-        "edge incidence index is missing; deterministic backfill required"));
-  }
-  const auto manifest = keys::parse_edge_incidence_value(*row);
-  if (!manifest) return fail(GraphError::malformed("edge incidence value"));
-  return *manifest;
+Result<std::optional<keys::EdgeHistory>> history_of(ApplyContext& ctx, const Uuid16& edge) {
+  const auto row =
+      TRY(ctx.txn.find(ctx.store[Cf::kGEdgeIncidence], keys::edge_history_key(ctx.shard, edge)));
+  if (!row) return std::nullopt;
+  const auto history = keys::parse_edge_history_value(*row);
+  if (!history) return fail(GraphError::malformed("edge history value"));
+  return history;
 }
 
-struct SideRowTexts {
-  std::string_view not_empty;
-  std::string_view bad_key;
-  std::string_view unexpected;
-  std::string_view missing;
-};
-
-constexpr SideRowTexts kDerivedTexts{
-    .not_empty = "derived incidence value is not empty",
-    .bad_key = "derived incidence key",
-    .unexpected = "edge/derived incidence tuple mismatch",
-    .missing = "edge is missing derived incidence inventory",
-};
-constexpr SideRowTexts kWitnessTexts{
-    .not_empty = "edge endpoint witness value is not empty",
-    .bad_key = "edge endpoint witness key",
-    .unexpected = "unexpected edge endpoint witness row",
-    .missing = "edge is missing endpoint reverse witness",
-};
-
-// Checks that the prefix has exactly the rows of the sides that the shard holds. `parse` decodes a
-// key, and `expected` builds the one that a role must have.
-template <typename Parse, typename Expected>
-Result<> check_side_rows(ApplyContext& ctx, RoleSet roles, ByteView prefix, Parse parse,
-                         Expected expected, const SideRowTexts& texts) {
-  uint8_t seen = 0;
-  TRY(scan_prefix_bounded(ctx.txn, ctx.store[Cf::kGEdgeIncidence], prefix, ctx.budget,
-                          [&](ByteView key, ByteView value) -> Result<> {
-                            if (!value.empty()) {
-                              return fail(GraphError::malformed(texts.not_empty));
-                            }
-                            const auto row = parse(key);
-                            if (!row) return fail(GraphError::malformed(texts.bad_key));
-                            if (key != expected(row->role)) {
-                              return fail(GraphError::malformed(texts.unexpected));
-                            }
-                            seen |= 1 << std::to_underlying(row->role);
-                            return {};
-                          }));
-  if (seen != std::to_underlying(roles)) return fail(GraphError::malformed(texts.missing));
-  return {};
+Result<> put_history(ApplyContext& ctx, const Uuid16& edge, EdgeState state,
+                     const EdgeSides& sides) {
+  return ctx.txn.put(ctx.store[Cf::kGEdgeIncidence], keys::edge_history_key(ctx.shard, edge),
+                     keys::edge_history_value({state, sides.roles, sides.ends}));
 }
 
 }  // namespace
 
-Result<> put_edge_incidence_rows(ApplyContext& ctx, const Uuid16& edge,
-                                 const EdgeIncidence& incidence) {
-  rivize::ColumnFamily& family = ctx.store[Cf::kGEdgeIncidence];
-  TRY(ctx.txn.put(family, keys::edge_incidence_key(ctx.shard, edge),
-                  keys::edge_incidence_value(incidence)));
+Result<> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides) {
   for (const Role role : kRoles) {
-    if (!holds(incidence.roles, role)) continue;
-    TRY(update_endpoint_summary(ctx, incidence.ends.endpoint(role), role, edge, Change::kAdd));
-    const SideKeys side(ctx.shard, edge, role, incidence.ends);
-    for (const Key* key : {&side.endpoint, &side.derived, &side.witness}) {
-      TRY(ctx.txn.put(family, *key, {}));
-    }
+    if (!holds(sides.roles, role)) continue;
+    TRY(update_endpoint_summary(ctx, sides.ends.endpoint(role), role, edge, Change::kAdd));
+    const SideKeys side(ctx.shard, edge, role, sides.ends);
+    TRY(ctx.txn.put(ctx.store[side.adjacency_family], side.adjacency, {}));
+    TRY(ctx.txn.put(ctx.store[Cf::kGEdgeIncidence], side.endpoint, {}));
   }
-  return {};
+  return put_history(ctx, edge, EdgeState::kActive, sides);
 }
 
-Result<> delete_edge_incidence_rows(ApplyContext& ctx, const Uuid16& edge,
-                                    const EdgeIncidence& incidence) {
-  rivize::ColumnFamily& family = ctx.store[Cf::kGEdgeIncidence];
+Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides) {
   for (const Role role : kRoles) {
-    if (!holds(incidence.roles, role)) continue;
-    TRY(update_endpoint_summary(ctx, incidence.ends.endpoint(role), role, edge, Change::kRemove));
-    const SideKeys side(ctx.shard, edge, role, incidence.ends);
-    for (const Key* key : {&side.endpoint, &side.derived, &side.witness}) {
-      TRY(ctx.txn.remove(family, *key));
-    }
+    if (!holds(sides.roles, role)) continue;
+    TRY(update_endpoint_summary(ctx, sides.ends.endpoint(role), role, edge, Change::kRemove));
+    const SideKeys side(ctx.shard, edge, role, sides.ends);
+    TRY(ctx.txn.remove(ctx.store[side.adjacency_family], side.adjacency));
+    TRY(ctx.txn.remove(ctx.store[Cf::kGEdgeIncidence], side.endpoint));
   }
-  return ctx.txn.remove(family, keys::edge_incidence_key(ctx.shard, edge));
+  return put_history(ctx, edge, EdgeState::kTombstoned, sides);
 }
 
-Result<> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeIncidence& sides) {
-  const keys::AdjacencyKeys adjacency = keys::out_in_keys(ctx.shard, sides.ends, edge);
-  if (holds(sides.roles, Role::kSource)) {
-    TRY(ctx.txn.put(ctx.store[Cf::kGOut], adjacency.out, {}));
-  }
-  if (holds(sides.roles, Role::kTarget)) {
-    TRY(ctx.txn.put(ctx.store[Cf::kGIn], adjacency.in, {}));
-  }
-  return put_edge_incidence_rows(ctx, edge, sides);
-}
-
-Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeIncidence& sides) {
-  const keys::AdjacencyKeys adjacency = keys::out_in_keys(ctx.shard, sides.ends, edge);
-  if (holds(sides.roles, Role::kSource)) {
-    TRY(ctx.txn.remove(ctx.store[Cf::kGOut], adjacency.out));
-  }
-  if (holds(sides.roles, Role::kTarget)) {
-    TRY(ctx.txn.remove(ctx.store[Cf::kGIn], adjacency.in));
-  }
-  return delete_edge_incidence_rows(ctx, edge, sides);
-}
-
-Result<RoleSet> validate_edge_manifest(ApplyContext& ctx, const pb::EdgeRecord& record) {
-  const EdgeIncidence manifest = TRY(manifest_of(ctx, TRY(stored_uuid(record.edge_uuid))));
-  if (manifest.ends != TRY(stored_edge_ends(record))) {
-    return fail(GraphError::malformed("edge/incidence tuple mismatch"));
-  }
-  const bool target_is_remote = record.dst_shard.value_or(ctx.shard) != ctx.shard;
-  if (target_is_remote != (manifest.roles == RoleSet::kSource)) {
-    return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
-  }
-  return manifest.roles;
-}
-
-Result<RoleSet> validate_edge_incidence_exact(ApplyContext& ctx, const pb::EdgeRecord& record) {
-  const RoleSet roles = TRY(validate_edge_manifest(ctx, record));
+Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& record) {
   const Uuid16 edge = TRY(stored_uuid(record.edge_uuid));
   const EdgeEnds ends = TRY(stored_edge_ends(record));
-
-  const auto history = TRY(edge_history_budgeted(ctx.txn, ctx.store, ctx.shard, edge, ctx.budget));
+  const auto history = TRY(history_of(ctx, edge));
   if (!history) return fail(GraphError::malformed("active edge is missing lifecycle history"));
-  if (*history != keys::EdgeHistory{storage::EdgeState::kActive, roles, ends}) {
+  if (history->state != EdgeState::kActive || history->ends != ends) {
     return fail(GraphError::malformed("active edge lifecycle history mismatch"));
   }
-
-  rivize::ColumnFamily& incidence = ctx.store[Cf::kGEdgeIncidence];
+  const bool target_is_remote = record.dst_shard.value_or(ctx.shard) != ctx.shard;
+  if (target_is_remote != (history->roles == RoleSet::kSource)) {
+    return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
+  }
   for (const Role role : kRoles) {
-    if (!holds(roles, role)) continue;
-    const Uuid16& node = ends.endpoint(role);
-    TRY(require_empty_point(ctx.txn, incidence,
-                            keys::endpoint_incidence_key(ctx.shard, node, role, edge),
-                            "edge is missing endpoint incidence", ctx.budget));
-    const auto summary = TRY(find_budgeted(
-        ctx.txn, incidence, keys::endpoint_incidence_summary_key(ctx.shard, node), ctx.budget));
-    if (!summary) return fail(GraphError::malformed("endpoint incidence summary is missing"));
-    TRY(decode_endpoint_summary(*summary));
+    if (!holds(history->roles, role)) continue;
+    const SideKeys side(ctx.shard, edge, role, ends);
+    TRY(require_marker(ctx, Cf::kGEdgeIncidence, side.endpoint,
+                       "edge is missing endpoint incidence"));
+    TRY(require_marker(ctx, side.adjacency_family, side.adjacency,
+                       role == Role::kSource ? "g_edge is missing its exact g_out row"
+                                             : "g_edge is missing its exact g_in row"));
   }
-
-  TRY(check_side_rows(
-      ctx, roles, keys::derived_incidence_prefix(ctx.shard, edge),
-      keys::parse_derived_incidence_key,
-      [&](Role role) { return keys::derived_incidence_key(ctx.shard, edge, role, ends); },
-      kDerivedTexts));
-  TRY(check_side_rows(
-      ctx, roles, keys::edge_endpoint_incidence_prefix(ctx.shard, edge),
-      keys::parse_edge_endpoint_incidence_key,
-      [&](Role role) {
-        return keys::edge_endpoint_incidence_key(ctx.shard, edge, role, ends.endpoint(role));
-      },
-      kWitnessTexts));
-
-  const keys::AdjacencyKeys adjacency = keys::out_in_keys(ctx.shard, ends, edge);
-  if (holds(roles, Role::kSource)) {
-    TRY(require_empty_point(ctx.txn, ctx.store[Cf::kGOut], adjacency.out,
-                            "g_edge is missing its exact g_out row", ctx.budget));
-  }
-  if (holds(roles, Role::kTarget)) {
-    TRY(require_empty_point(ctx.txn, ctx.store[Cf::kGIn], adjacency.in,
-                            "g_edge is missing its exact g_in row", ctx.budget));
-  }
-  return roles;
+  return EdgeSides{history->roles, ends};
 }
 
-Result<> validate_endpoint_incidence_summary(ApplyContext& ctx, const Uuid16& node) {
-  // Once they are checked, the batch itself keeps the rows and the summary in step.
-  if (!ctx.checked_summaries.insert(node).second) return {};
-
-  rivize::ColumnFamily& incidence = ctx.store[Cf::kGEdgeIncidence];
-  const Key prefix = keys::endpoint_incidence_prefix(ctx.shard, node);
-  const Key summary_key = keys::endpoint_incidence_summary_key(ctx.shard, node);
-
-  // A damaged summary is reported below, so that faults are always found in the same order.
-  const auto stored_row = TRY(ctx.txn.find(incidence, summary_key));
-  const auto stored = stored_row ? keys::parse_endpoint_incidence_summary_value(*stored_row)
-                                 : std::optional(EndpointSummary());
-  if (stored && ctx.verified.knows(node, *stored)) {
-    constexpr uint64_t kEndpointRowSize = 38;
-    if (!stored_row) return {};
-    return ctx.budget.charge(stored->count + 1, stored->count * kEndpointRowSize +
-                                                    summary_key.size() + stored_row->size());
-  }
-
-  EndpointSummary computed;
-  TRY(scan_prefix_bounded(ctx.txn, incidence, prefix, ctx.budget,
-                          [&](ByteView key, ByteView value) -> Result<> {
-                            const keys::EndpointIncidence row = TRY(parse_endpoint_row(key, value));
-                            return add_to_endpoint_summary(computed, row.role, row.edge);
-                          }));
-
-  const auto row = TRY(find_budgeted(ctx.txn, incidence, summary_key, ctx.budget));
-  if (computed.count == 0) {
-    if (row) return fail(GraphError::malformed("zero endpoint incidence summary must be absent"));
-  } else {
-    if (!row) return fail(GraphError::malformed("endpoint incidence summary is missing"));
-    if (TRY(decode_endpoint_summary(*row)) != computed) {
-      return fail(GraphError::malformed("endpoint incidence summary mismatch"));
-    }
-  }
-  ctx.verified.remember(node, computed);
-  return {};
+Result<> check_missing_edge(ApplyContext& ctx, const Uuid16& edge) {
+  const auto history = TRY(history_of(ctx, edge));
+  if (!history || history->state == EdgeState::kTombstoned) return {};
+  return fail(GraphError::malformed("active edge history has no edge record"));
 }
 
 Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node) {
@@ -321,14 +190,28 @@ Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node) {
   return TRY(ctx.txn.find(ctx.store[Cf::kGEdgeIncidence], summary)).has_value();
 }
 
-Result<> for_each_incident_edge(ApplyContext& ctx, const Uuid16& node,
-                                FunctionRef<Result<>(const Uuid16& edge)> visit) {
-  TRY(validate_endpoint_incidence_summary(ctx, node));
-  return scan_prefix_bounded(ctx.txn, ctx.store[Cf::kGEdgeIncidence],
-                             keys::endpoint_incidence_prefix(ctx.shard, node), ctx.budget,
-                             [&](ByteView key, ByteView value) -> Result<> {
-                               return visit(TRY(parse_endpoint_row(key, value)).edge);
-                             });
+Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node) {
+  const EndpointSummary stored = TRY(read_endpoint_summary(ctx, node));
+  if (stored.count > ctx.max_writes / kLeastWritesPerEdge)
+    return fail(GraphError::too_large_write());
+
+  std::vector<Uuid16> edges;
+  EndpointSummary computed;
+  TRY(storage::scan_prefix(
+      ctx.txn, ctx.store[Cf::kGEdgeIncidence], keys::endpoint_incidence_prefix(ctx.shard, node),
+      [&](ByteView key, ByteView value) -> Result<> {
+        const keys::EndpointIncidence row = TRY(parse_endpoint_row(key, value));
+        edges.push_back(row.edge);
+        return add_to_endpoint_summary(computed, row.role, row.edge);
+      }));
+  if (computed != stored) {
+    return fail(GraphError::malformed(stored.count == 0 ? "endpoint incidence summary is missing"
+                                                        : "endpoint incidence summary mismatch"));
+  }
+  // A self-loop has a row for each role.
+  std::ranges::sort(edges);
+  edges.erase(std::ranges::unique(edges).begin(), edges.end());
+  return edges;
 }
 
 }  // namespace kelbrant::graph

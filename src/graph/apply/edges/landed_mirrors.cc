@@ -7,9 +7,6 @@
 namespace kelbrant::graph {
 
 Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t depth) {
-  if (!mirror.effect || mirror.effect->op.arm() == pb::Effect::Op::kNone) {
-    return fail(GraphError::empty_effect());
-  }
   // Writers choose uuids, so a mirror can name an edge that this shard owns. It is then ignored.
   const auto is_own = [&](ByteView edge) -> Result<bool> {
     return owns_edge(ctx.txn, ctx.store, ctx.shard, TRY(checked_uuid(edge)));

@@ -5,6 +5,7 @@
 
 #include "base/hash/blake3.h"
 #include "base/hash/cid.h"
+#include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -63,6 +64,7 @@ class Joined {
 }  // namespace
 
 Result<> put_pack_artifact_chunk(ApplyContext& ctx, const pb::PutPackArtifactChunk& chunk) {
+  TRY(authorize(ctx, {AclTag::Kind::kPackScope, chunk.pack_scope_id}));
   rivize::ColumnFamily& packs = ctx.store[Cf::kPackIndex];
   const Key key = keys::pack_artifact_chunk_key(ctx.shard, chunk.pack_scope_id, chunk.ordinal);
   const Bytes encoded = wire::encode(chunk);

@@ -11,6 +11,7 @@
 #include "graph/apply/checks.h"
 #include "graph/apply/packs/artifact.h"
 #include "graph/apply/packs/records.h"
+#include "storage/scan.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -188,16 +189,16 @@ class StateRules {
   Result<> check_cleanup(const pb::WipeData& wipe) {
     const uint64_t scope = wipe.pack_scope_id;
     PackScopeCounts found;
-    ApplyBudget budget;
-    TRY(scan_prefix_bounded(txn_, store_[Cf::kPackIndex], keys::pack_record_prefix(shard_, scope),
-                            budget, [&](ByteView key, ByteView value) -> Result<> {
-                              if (!value.empty())
-                                return fail(GraphError::malformed("Pack inventory value"));
-                              const auto listed = keys::parse_pack_record_key(key);
-                              if (!listed) return fail(GraphError::malformed("Pack inventory key"));
-                              ++(listed->kind == ElementKind::kNode ? found.nodes : found.edges);
-                              return check_listed(*listed, wipe.group_id);
-                            }));
+    TRY(storage::scan_prefix(txn_, store_[Cf::kPackIndex], keys::pack_record_prefix(shard_, scope),
+                             [&](ByteView key, ByteView value) -> Result<> {
+                               if (!value.empty())
+                                 return fail(GraphError::malformed("Pack inventory value"));
+                               const auto listed = keys::parse_pack_record_key(key);
+                               if (!listed)
+                                 return fail(GraphError::malformed("Pack inventory key"));
+                               ++(listed->kind == ElementKind::kNode ? found.nodes : found.edges);
+                               return check_listed(*listed, wipe.group_id);
+                             }));
     if (found != TRY(read_pack_scope_counts_in_txn(txn_, store_, shard_, scope))) {
       return fail(GraphError::malformed("Pack inventory/count mismatch"));
     }

@@ -76,10 +76,9 @@ class Derivation {
 
   void add(const pb::EdgeRecord& edge) {
     const Uuid16 uuid = *Uuid16::from_bytes(edge.edge_uuid);
-    const Bytes manifest = keys::edge_incidence_key(shard_, uuid).to_bytes();
-    const auto incidence =
-        keys::parse_edge_incidence_value(stored_.at({Cf::kGEdgeIncidence, manifest}));
-    must(put_edge_rows(txn_, target_, shard_, edge, incidence->roles));
+    const Bytes history = keys::edge_history_key(shard_, uuid).to_bytes();
+    const auto sides = keys::parse_edge_history_value(stored_.at({Cf::kGEdgeIncidence, history}));
+    must(put_edge_rows(txn_, target_, shard_, edge, sides->roles));
     for (const Key& entry : index_entries_for_edge(shard_, edge)) put(Cf::kXRange, entry);
     add_to_pack(storage::ElementKind::kEdge, uuid, edge.acl_tag);
     for (const Bytes& episode : edge.episodes) {

@@ -1,4 +1,5 @@
-// A batch under way, for tests and benchmarks that call the handlers of effects one by one.
+// A batch under way, for tests and benchmarks that call the handlers of effects one by one. It may
+// change records of packs, too.
 
 #pragma once
 
@@ -17,14 +18,12 @@ class OpenBatch {
         ctx{.txn = txn,
             .store = store,
             .shard = shard,
-            .write_origin = pb::WriteOrigin::kNormal,
+            .write_origin = pb::WriteOrigin::kPackInstall,
             .log_index = log_index,
-            .tokenizer = tokenizer,
-            .verified = verified} {}
+            .tokenizer = tokenizer} {}
 
   rivize::Txn txn;
   Tokenizer tokenizer;
-  IncidenceMemory verified;
   ApplyContext ctx;
 };
 

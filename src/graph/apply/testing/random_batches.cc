@@ -232,10 +232,7 @@ class BatchMaker {
   pb::Effect removal() {
     switch (random_.below(12)) {
       case 0:
-        return pb::Effect::wipe_group({.group_id = group()});
       case 1:
-        return pb::Effect::wipe_data(
-            {.category = static_cast<pb::WipeCategory>(random_.below(6)), .group_id = group()});
       case 2:
       case 3:
         return pb::Effect::delete_vector(

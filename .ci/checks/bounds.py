@@ -1,0 +1,449 @@
+"""Nobody makes a node hold, or others wait for, more than their share. Each offence is what one caller,
+"alpha", can do to a node. Beside it another tenant, "beta", uses the node in every way:
+
+    @offence
+    def one_tree_of_a_whole_forest(alpha):
+        request = {...}                  # what the offence needs
+        yield
+        refusal(alpha.UpsertTree, **request)
+        yield                            # what alpha holds now, it holds while beta goes on
+
+Beta must be served, and soon. The machine may be busy, so the same calls go to a second node that nobody
+offends, and show what is the machine's doing. The node may not take more memory than it was told it has,
+must rest once alpha has left, and start again.
+"""
+
+import contextlib
+import copy
+import hashlib
+import itertools
+import os
+import re
+import socket
+import threading
+import time
+import uuid
+from base64 import b64encode
+
+import grpc
+
+from agent import Agent, seal
+from apart import COMMANDS, agent_of, tenants
+from authorization import granted, refusal
+from harness import Node, accepts, check, connect, eventually, expect, read, struct
+from kelbrant.v1 import pack_pb2
+from pack import COMMANDS as PACK_COMMANDS, upload
+from pack_install import signed_pack
+
+MIB = 1 << 20
+MEMORY = 2048 * MIB  # of the node
+WAIT = 1  # second, which beta may wait beyond what the machine makes everybody wait
+ROUNDS = 20  # of beta's calls, beside what alpha does
+PATIENCE = 20  # seconds for these rounds
+
+COMMANDS = {**COMMANDS, **PACK_COMMANDS, "FindProcedures": "/memory/procedure",
+            "ListConflicts": "/memory/search", "WhereLeftOff": "/memory/search"}
+
+
+def id_of(number):
+    return str(uuid.UUID(int=number))
+
+
+def own_channel(node):
+    """A connection that no other client of this process uses."""
+    return grpc.insecure_channel(node.address, [
+        ("grpc.enable_http_proxy", 0), ("grpc.max_receive_message_length", -1),
+        ("grpc.use_local_subchannel_pool", 1)])
+
+
+class Calls:
+    """A channel whose calls return at once, as futures. Of those that are `unread`, the client asks for
+    the answers and does not take them."""
+
+    def __init__(self, channel, unread=False):
+        self.channel = channel
+        self.unread = unread
+
+    def unary_unary(self, *method):
+        if self.unread:
+            return self.channel.unary_stream(*method)
+        return self.channel.unary_unary(*method).future
+
+    def stream_unary(self, *method):
+        return self.channel.stream_unary(*method).future
+
+    def unary_stream(self, *method):
+        return self.channel.unary_stream(*method)
+
+
+def begun(agent, **how):
+    agent = copy.copy(agent)
+    agent.channel = Calls(agent.channel, **how)
+    return agent
+
+
+def again_and_again(callers, call, *requests, **fields):
+    """So many callers at a time, for as long as the node serves them."""
+    def work():
+        with contextlib.suppress(ValueError):  # alpha has left
+            while refusal(call, *requests, **fields).split(":")[0] != "UNAVAILABLE":
+                pass
+    for _ in range(callers):
+        threading.Thread(target=work, daemon=True).start()
+
+
+def unfinished(node, method, size, agent=None):
+    """A request whose last byte does not come."""
+    headers = "".join(f"{name}: {b64encode(value).decode()}\r\n"
+                      for name, value in (agent.headers(method.split("/")[-1]) if agent else []))
+    head = (f"POST /kelbrant.v1.{method} HTTP/1.1\r\nhost: {node.address}\r\n{headers}"
+            f"content-type: application/grpc-web+proto\r\ncontent-length: {size + 5}\r\n\r\n")
+    host, port = node.address.split(":")
+    connection = socket.create_connection((host, int(port)))
+    message = head.encode() + b"\0" + size.to_bytes(4, "big") + bytes(size - 1)
+
+    def send():
+        try:
+            connection.sendall(message)
+        except OSError:
+            pass
+    threading.Thread(target=send, daemon=True).start()
+    return connection
+
+
+# --- Beta ---
+
+THINGS = 4000
+WORDS = {"retrievers": [{"kind": "BM25", "index": "node_name_and_summary"}]}
+
+
+def move_in(beta):
+    """What beta has before anything happens."""
+    beta.ExecuteCypher(query="UNWIND $ids AS id CREATE (:Thing {uuid: id, group_id: $group_id, name: 'tea'})",
+                       params=struct(group_id="beta", ids=[id_of(i) for i in range(1, THINGS + 1)]))
+    beta.UpsertGoal(group_id="beta", goal_id="rest", title="rest")
+
+
+def add_label(beta, round):
+    beta.ExecuteCypher(query=f"MERGE (n:Label{round % 500} {{uuid: $id, group_id: $group_id}})",
+                       params=struct(group_id="beta", id=id_of(10_000 + round % 500)))
+
+
+def read_things(beta, _):
+    reply = beta.ExecuteCypher(query="MATCH (n:Thing) WHERE n.group_id = $group_id RETURN n.uuid, n.name",
+                               params=struct(group_id="beta"))
+    expect(len(reply.rows), THINGS)
+
+
+def turn(text):
+    return lambda beta, _: beta.AddEpisode(group_id="beta", session_id="monday", content=text,
+                                           enrich_mode="ENRICH_MODE_DISABLED")
+
+
+USES = {
+    "writes": turn(b"Ada met Bob."),
+    "writes much": turn(b"tea" * 50_000),
+    "uploads": lambda beta, _: beta.AddDocument({"header": {"group_id": "beta"}}, {"data": b"tea" * 50_000}),
+    "adds a label": add_label,
+    "reads": read_things,
+    "searches": lambda beta, _: beta.Search(group_ids=["beta"], query="tea", recipe=WORDS, limit=10),
+    "lists goals": lambda beta, _: beta.ListGoals(group_id="beta"),
+    "inspects a pack": lambda beta, _: beta.InspectPack(*upload(beta.pack, "inspect", "beta")),
+}
+
+
+class Beta(threading.Thread):
+    """Uses a node all the time, and remembers how long it was let wait."""
+
+    def __init__(self, agent, node):
+        super().__init__(daemon=True)
+        self.agent = copy.copy(agent)
+        self.agent.channel = own_channel(node)
+        eventually(lambda: accepts(lambda: move_in(self.agent)))
+        self.waits = []  # (seconds, use)
+        self.rounds = 0
+        self.refused = None
+        self.is_over = False
+
+    def run(self):
+        for self.rounds in itertools.count():
+            for use, call in USES.items():
+                self.now = time.monotonic(), use
+                try:
+                    call(self.agent, self.rounds)
+                except grpc.RpcError as error:
+                    self.refused = f"{use}: {error.code().name}: {error.details()}"
+                if self.refused or self.is_over:
+                    return
+                self.waits.append((time.monotonic() - self.now[0], use))
+
+    def go_on(self):
+        """Until there were some more rounds."""
+        wanted = self.rounds + ROUNDS
+        deadline = time.monotonic() + PATIENCE
+        while self.rounds < wanted and not self.refused and time.monotonic() < deadline:
+            time.sleep(0.01)
+
+    def longest_wait(self):
+        """Also that of a call which still has no answer."""
+        self.is_over = True
+        since, use = self.now
+        return max(*self.waits, (time.monotonic() - since, use))
+
+
+# --- The node ---
+
+def memory_of(node, line):
+    status = read(f"/proc/{node.process.pid}/status").decode()
+    return int(re.search(rf"^{line}:\s*(\d+)", status, re.MULTILINE)[1]) << 10
+
+
+def limit_memory(node):
+    """Ends the node once it takes more than it has, as the kernel would."""
+    process = node.process
+
+    def watch():
+        with contextlib.suppress(OSError, TypeError):  # it has ended
+            while memory_of(node, "VmHWM") < MEMORY:
+                time.sleep(0.02)
+            print("the node takes more memory than it has")
+            process.kill()
+    threading.Thread(target=watch, daemon=True).start()
+
+
+def processor_seconds(node):
+    times = read(f"/proc/{node.process.pid}/stat").decode().rpartition(")")[2].split()[11:13]
+    return sum(map(int, times)) / 100
+
+
+def work_after(node):
+    """The processor time that the node takes from now on until it rests."""
+    before = last = processor_seconds(node)
+    while True:
+        time.sleep(0.3)
+        now = processor_seconds(node)
+        if now - last < 0.03:
+            return now - before
+        assert now - before < 10, "the node goes on working"
+        last = now
+
+
+def offence(commit):
+    def beside_beta():
+        budget = {"KELBRANT_MEMORY_BUDGET_BYTES": str(MEMORY)}
+        with tenants("alpha", "beta", **budget) as (node, alpha, beta), Node(
+                *node.flags, data_dir="unoffended", **budget) as unoffended:
+            alpha.commands = beta.commands = COMMANDS
+            alpha.node, alpha.channel = node, own_channel(node)
+            beta.pack = signed_pack(beta, 3, 3)
+            limit_memory(node)
+            betas = [Beta(beta, each) for each in (node, unoffended)]
+            steps = commit(alpha)
+            next(steps)
+            for each in betas:
+                each.start()
+            for _ in steps:
+                betas[0].go_on()
+            (offended, use), (otherwise, _) = [each.longest_wait() for each in betas]
+            alpha.channel.close()
+            assert node.is_running(), "the node has ended"
+            expect(betas[0].refused, None)
+            print(f"beta waited {offended:.2f} s when it {use}, elsewhere {otherwise:.2f} s")
+            assert offended < WAIT + 3 * otherwise
+            took = work_after(node)
+            print(f"at most {memory_of(node, 'VmHWM') // MIB} MiB; {took:.2f} s of work for nobody")
+            assert took < 3
+            node.kill()
+            node.start()
+            limit_memory(node)
+            beta.channel = node.client.channel
+            eventually(lambda: accepts(lambda: USES["writes"](beta, 0)))
+
+    beside_beta.__name__ = commit.__name__
+    return check(beside_beta)
+
+
+# --- Who ends a node ---
+
+@offence
+def a_tree_with_a_whole_forest_of_children(alpha):
+    request = {"group_id": "alpha", "root_name": "x", "children": [{"name": str(i)} for i in range(350_000)]}
+    yield
+    print(refusal(alpha.UpsertTree, **request))
+    yield
+
+
+@offence
+def nodes_with_hundreds_of_labels(alpha):
+    labels = "".join(f":L{i}" for i in range(300))
+    request = {"query": f"UNWIND $ids AS id CREATE (n {{uuid: id, group_id: 'alpha'}}) SET n{labels}",
+               "params": struct(group_id="alpha", ids=[id_of(i) for i in range(100_000, 140_000)])}
+    yield
+    print(refusal(alpha.ExecuteCypher, **request))
+    yield
+
+
+@offence
+def answers_that_nobody_reads(alpha):
+    alpha.AddEpisode(group_id="alpha", session_id="monday", content=bytes(3_600_000),
+                     enrich_mode="ENRICH_MODE_DISABLED")
+    yield
+    reader = begun(alpha, unread=True)
+    answers = [reader.GetSessionBuffer(group_id="alpha", session_id="monday") for _ in range(1000)]
+    yield
+    print(sum(answer.is_active() for answer in answers), "answers are still open")
+
+
+@offence
+def a_delegation_that_is_asked_for_again_and_again(alpha):
+    (proof,) = alpha.proofs
+    fields = {"iss": alpha.grant["audience"], "aud": alpha.grant["audience"],
+              "sub": alpha.grant["subject"], "cmd": "/memory", "pol": [], "exp": None, "nbf": None,
+              "meta": {"note": "x" * 25_000}, "nonce": os.urandom(16)}
+    envelope = seal(alpha.key, "ucan/dlg@1.0.0-rc.1", fields)
+    cid = bytes.fromhex("01711220") + hashlib.sha256(envelope).digest()
+    alpha.Put(delegations=[{"cid": cid, "envelope": envelope}])
+    yield
+    print(refusal(connect(alpha.node.address).Get, cids=[cid] * 100_000))
+    yield
+
+
+@offence
+def uploads_of_strangers_that_do_not_end(alpha):
+    yield
+    held = [unfinished(alpha.node, "DelegationService/Put", 4 * MIB - 1) for _ in range(80)]
+    yield
+    del held
+
+
+# --- Who takes what all share ---
+
+@offence
+def large_scripts_that_take_their_time(alpha):
+    padding = "x" * (4 * MIB - 10_000)
+    yield
+    again_and_again(70, alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z "
+                    "WITH x, y, z ORDER BY y, -x, z RETURN count(*)",
+                    params=struct(group_id="alpha", xs=list(range(300)), padding=padding))
+    yield
+
+
+@offence
+def uploads_that_trickle(alpha):
+    yield
+    held = [unfinished(alpha.node, "MemoryService/AddEpisode", 4 * MIB - 1, alpha) for _ in range(70)]
+    yield
+    del held
+
+
+@offence
+def scripts_at_the_limit_of_their_memory(alpha):
+    yield
+    again_and_again(4, alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z "
+                    "WITH collect([x, y, z]) AS all UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z "
+                    "RETURN count(*), size(all)", params=struct(group_id="alpha", xs=list(range(100))))
+    yield
+
+
+@offence
+def labels_without_end(alpha):
+    yield
+    names, at_once = itertools.count(), 999
+    while at_once > 0:
+        labels = "".join(f":New{next(names)}" for _ in range(at_once))
+        if not accepts(alpha.ExecuteCypher, query=f"MERGE (n {{uuid: $id, group_id: $group_id}}) SET n{labels}",
+                       params=struct(group_id="alpha", id=id_of(1 << 64))):
+            at_once //= 2
+    print(next(names), "labels")
+    yield
+
+
+@offence
+def goals_by_hundreds_of_callers(alpha):
+    yield
+    again_and_again(256, alpha.UpsertGoal, group_id="alpha", goal_id="x", title="x")
+    yield
+
+
+@offence
+def uploads_of_large_documents(alpha):
+    yield
+    again_and_again(4, lambda: alpha.upload(os.urandom(8 * MIB)))
+    yield
+
+
+@offence
+def subscriptions_by_the_thousand(alpha):
+    yield
+    streams = [alpha.Subscribe(group_id="alpha", context_text=str(i)) for i in range(8000)]
+    yield
+    print(sum(stream.is_active() for stream in streams), "subscriptions are still open")
+
+
+def befriend(alpha, person, facts=20_000, at_once=2000):
+    """Gives somebody that many facts, each about somebody else."""
+    for first in range(0, facts, at_once):
+        ids = range(person * facts * 2 + first, person * facts * 2 + first + at_once)
+        alpha.ExecuteCypher(
+            query="UNWIND $facts AS fact CREATE (:Entity {uuid: $id, group_id: $group_id, name: $id})"
+                  "-[:KNOWS {uuid: fact.id, group_id: $group_id}]->"
+                  "(:Entity {uuid: fact.other, group_id: $group_id, name: fact.other})",
+            params=struct(group_id="alpha", id=id_of(person << 64),
+                          facts=[{"id": id_of(id + (1 << 64)), "other": id_of(id + facts + (1 << 64))} for id in ids]))
+    return id_of(person << 64)
+
+
+@offence
+def forgetting_somebody_with_many_facts(alpha):
+    person = befriend(alpha, 1)
+    yield
+    print(refusal(alpha.ExecuteCypher, query="MATCH (n {uuid: $id}) DETACH DELETE n",
+                  params=struct(group_id="alpha", id=person)))
+    yield
+
+
+@offence
+def merging_somebody_with_many_facts(alpha):
+    person, same = befriend(alpha, 1), befriend(alpha, 2)
+    admin = agent_of(alpha.node, "admin", "--command", "/admin")
+    yield
+    print(refusal(admin.MergeEntities, group_id="alpha", winner_uuid=person, loser_uuids=[same],
+                  reason="x", confirm=True))
+    yield
+
+
+@offence
+def packs_that_trickle(alpha):
+    def trickle(id):
+        yield {"header": {"operation_id": id, "inspect": {"recipient_group_id": "alpha"}}}
+        for offset in itertools.count():
+            yield {"operation_id": id, "offset": offset, "bytes": b"x"}
+            time.sleep(10)
+    inspect = alpha.channel.stream_unary("/kelbrant.v1.PackService/InspectPack",
+                                         lambda fields: pack_pb2.PackChunk(**fields).SerializeToString())
+    yield
+    calls = [inspect.future(trickle(str(i)), metadata=alpha.headers("InspectPack")) for i in range(16)]
+    yield
+    print(sum(not call.done() for call in calls), "packs are still on their way")
+
+
+# --- What goes on after its caller has left ---
+
+@offence
+def reviews_without_end(alpha):
+    reviews = [{"reviewer_id": "x", "content": "x"}] * 200_000
+    yield
+    call = begun(alpha).AddEpisode(group_id="alpha", session_id="monday", content=b"x", attached_reviews=reviews)
+    yield
+    call.cancel()
+
+
+@offence
+def the_context_of_a_long_talk(alpha):
+    for _ in range(64):
+        alpha.AddEpisode(group_id="alpha", session_id="monday", content=b"Tea. " * (4 * MIB // 5 - 100),
+                         enrich_mode="ENRICH_MODE_DISABLED")
+    yield
+    call = begun(alpha).GetMemoryContext(group_id="alpha", session_id="monday", brief_mode=2, focus_query="tea")
+    yield
+    call.cancel()

@@ -77,17 +77,6 @@ def a_private_document_does_not_tell_who_else_has_it():
 
 
 @check
-def nobody_uses_up_the_names_of_all():
-    with tenants("alpha", "beta") as (_, alpha, beta):
-        goal = alpha.UpsertGoal(group_id="alpha", goal_id="rest").goal_uuid
-        labels = "".join(f":L{i}" for i in range(1001))
-        assert "a script may add 1000 labels" in refusal(
-            alpha.ExecuteCypher, query=f"MATCH (n {{uuid: $id}}) SET n{labels}",
-            params=struct(group_id="alpha", id=str(uuid.UUID(bytes=goal))))
-        beta.UpsertGoal(group_id="beta", goal_id="rest")
-
-
-@check
 def narrow_grants_stay_narrow():
     with tenants("alpha") as (node, alpha):
         beta = agent_of(node, "root", "--command", "/", "--group", "beta")

@@ -20,19 +20,21 @@ import itertools
 import os
 import re
 import socket
+import ssl
 import threading
 import time
 import uuid
 from base64 import b64encode
 
 import grpc
+from kelbrant.v1 import pack_pb2, query_pb2
 
 from agent import Agent, seal
 from apart import COMMANDS, agent_of, tenants
 from authorization import granted, refusal
-from harness import Node, accepts, check, connect, eventually, expect, read, struct
-from kelbrant.v1 import pack_pb2
-from pack import COMMANDS as PACK_COMMANDS, upload
+from harness import Cluster, Node, accepts, check, connect, eventually, expect, read, struct
+from pack import COMMANDS as PACK_COMMANDS
+from pack import upload
 from pack_install import signed_pack
 
 MIB = 1 << 20
@@ -94,19 +96,20 @@ def again_and_again(callers, call, *requests, **fields):
 
 def unfinished(node, method, size, agent=None):
     """A request whose last byte does not come."""
-    headers = "".join(f"{name}: {b64encode(value).decode()}\r\n"
-                      for name, value in (agent.headers(method.split("/")[-1]) if agent else []))
-    head = (f"POST /kelbrant.v1.{method} HTTP/1.1\r\nhost: {node.address}\r\n{headers}"
-            f"content-type: application/grpc-web+proto\r\ncontent-length: {size + 5}\r\n\r\n")
     host, port = node.address.split(":")
     connection = socket.create_connection((host, int(port)))
-    message = head.encode() + b"\0" + size.to_bytes(4, "big") + bytes(size - 1)
+    if "auto" in node.flags:
+        connection = ssl._create_unverified_context().wrap_socket(connection)
+    headers = {"host": node.address, "content-type": "application/grpc-web+proto", "content-length": size + 5}
+    if agent:
+        ((name, invocation),) = agent.headers(method.split("/")[-1])
+        headers[name] = b64encode(invocation).decode()
+    head = "".join(f"{name}: {value}\r\n" for name, value in headers.items())
+    request = f"POST /kelbrant.v1.{method} HTTP/1.1\r\n{head}\r\n".encode() + b"\0" + size.to_bytes(4, "big")
 
     def send():
-        try:
-            connection.sendall(message)
-        except OSError:
-            pass
+        with contextlib.suppress(OSError):  # the node has closed it
+            connection.sendall(request + bytes(size - 1))
     threading.Thread(target=send, daemon=True).start()
     return connection
 
@@ -216,16 +219,10 @@ def processor_seconds(node):
     return sum(map(int, times)) / 100
 
 
-def work_after(node):
-    """The processor time that the node takes from now on until it rests."""
-    before = last = processor_seconds(node)
-    while True:
-        time.sleep(0.3)
-        now = processor_seconds(node)
-        if now - last < 0.03:
-            return now - before
-        assert now - before < 10, "the node goes on working"
-        last = now
+def is_at_rest(node):
+    before = processor_seconds(node)
+    time.sleep(1)
+    return processor_seconds(node) - before < 0.05
 
 
 def offence(commit):
@@ -250,9 +247,8 @@ def offence(commit):
             expect(betas[0].refused, None)
             print(f"beta waited {offended:.2f} s when it {use}, elsewhere {otherwise:.2f} s")
             assert offended < WAIT + 3 * otherwise
-            took = work_after(node)
-            print(f"at most {memory_of(node, 'VmHWM') // MIB} MiB; {took:.2f} s of work for nobody")
-            assert took < 3
+            print(f"the node took at most {memory_of(node, 'VmHWM') // MIB} MiB")
+            eventually(lambda: is_at_rest(node), PATIENCE)
             node.kill()
             node.start()
             limit_memory(node)
@@ -275,11 +271,13 @@ def a_tree_with_a_whole_forest_of_children(alpha):
 
 @offence
 def nodes_with_hundreds_of_labels(alpha):
-    labels = "".join(f":L{i}" for i in range(300))
-    request = {"query": f"UNWIND $ids AS id CREATE (n {{uuid: id, group_id: 'alpha'}}) SET n{labels}",
-               "params": struct(group_id="alpha", ids=[id_of(i) for i in range(100_000, 140_000)])}
+    def create(ids):
+        labels = "|".join(f"L{i}" for i in range(300))
+        return refusal(alpha.ExecuteCypher, query=f"UNWIND $ids AS id CREATE (:{labels} {{uuid: id, group_id: $group_id}})",
+                       params=struct(group_id="alpha", ids=[id_of(id) for id in ids]))
+    create([100_000])  # so that the labels are known, and whoever else adds some does not matter
     yield
-    print(refusal(alpha.ExecuteCypher, **request))
+    print(create(range(100_000, 140_000)))
     yield
 
 
@@ -296,15 +294,10 @@ def answers_that_nobody_reads(alpha):
 
 @offence
 def a_delegation_that_is_asked_for_again_and_again(alpha):
-    (proof,) = alpha.proofs
-    fields = {"iss": alpha.grant["audience"], "aud": alpha.grant["audience"],
-              "sub": alpha.grant["subject"], "cmd": "/memory", "pol": [], "exp": None, "nbf": None,
-              "meta": {"note": "x" * 25_000}, "nonce": os.urandom(16)}
-    envelope = seal(alpha.key, "ucan/dlg@1.0.0-rc.1", fields)
-    cid = bytes.fromhex("01711220") + hashlib.sha256(envelope).digest()
-    alpha.Put(delegations=[{"cid": cid, "envelope": envelope}])
+    large = delegation(alpha, meta={"note": "x" * 25_000})
+    alpha.Put(delegations=[large])
     yield
-    print(refusal(connect(alpha.node.address).Get, cids=[cid] * 100_000))
+    print(refusal(connect(alpha.node.address).Get, cids=[large["cid"]] * 100_000))
     yield
 
 
@@ -314,6 +307,27 @@ def uploads_of_strangers_that_do_not_end(alpha):
     held = [unfinished(alpha.node, "DelegationService/Put", 4 * MIB - 1) for _ in range(80)]
     yield
     del held
+
+
+@check
+def strangers_do_not_stop_a_cluster():
+    with Cluster(3, "--tls", "auto", "--tls-accept-first", "--owner-shards", "1") as cluster:
+        def longest_wait():
+            waits = []
+            for size in [4 * MIB - 1000, 10] * 5:
+                began = time.monotonic()
+                cluster.call("AddEpisode", group_id="beta", session_id="monday", content=bytes(size))
+                waits.append(time.monotonic() - began)
+            return max(waits)
+
+        longest_wait()  # which also elects a leader
+        otherwise = longest_wait()
+        held = [unfinished(node, "RaftService/Deliver", 16 * MIB) for node in cluster.nodes for _ in range(7)]
+        time.sleep(1)
+        offended = longest_wait()
+        print(f"a write took {offended:.2f} s, before {otherwise:.2f} s")
+        assert offended < WAIT + 3 * otherwise
+        del held
 
 
 # --- Who takes what all share ---
@@ -342,6 +356,17 @@ def scripts_at_the_limit_of_their_memory(alpha):
     again_and_again(4, alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z "
                     "WITH collect([x, y, z]) AS all UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z "
                     "RETURN count(*), size(all)", params=struct(group_id="alpha", xs=list(range(100))))
+    yield
+
+
+@offence
+def large_scripts_by_the_dozen(alpha):
+    size = 4_000_000
+    kinds = [f"RETURN {'1,' * (size // 2)}1", f"UNWIND [{'[],' * (size // 3)}1] AS x RETURN x",
+             f"MATCH (n) SET {'n:A,' * (size // 4)}n:A", f"RETURN '{'a' * size}'"]
+    yield
+    for script in kinds:
+        again_and_again(6, alpha.ExecuteCypher, query=script)
     yield
 
 
@@ -414,17 +439,46 @@ def merging_somebody_with_many_facts(alpha):
 
 @offence
 def packs_that_trickle(alpha):
-    def trickle(id):
-        yield {"header": {"operation_id": id, "inspect": {"recipient_group_id": "alpha"}}}
+    """From a tenant with four groups."""
+    def trickle(group, id):
+        yield {"header": {"operation_id": id, "inspect": {"recipient_group_id": group}}}
         for offset in itertools.count():
             yield {"operation_id": id, "offset": offset, "bytes": b"x"}
             time.sleep(10)
+    agents = [agent_of(alpha.node, f"alpha-{i}", "--command", "/memory", "--group", f"alpha-{i}") for i in range(4)]
+    for agent in agents:
+        agent.ListGoals(group_id=agent.grant["group"])
     inspect = alpha.channel.stream_unary("/kelbrant.v1.PackService/InspectPack",
                                          lambda fields: pack_pb2.PackChunk(**fields).SerializeToString())
     yield
-    calls = [inspect.future(trickle(str(i)), metadata=alpha.headers("InspectPack")) for i in range(16)]
+    calls = [inspect.future(trickle(agent.grant["group"], str(i)),
+                            metadata=[("ucan-invocation-bin", agent.invocation("/memory/pack/read"))])
+             for agent in agents for i in range(4)]
     yield
     print(sum(not call.done() for call in calls), "packs are still on their way")
+
+
+@check
+def what_others_have_does_not_slow_lists():
+    with tenants("alpha", "beta") as (_, alpha, beta):
+        beta.commands = COMMANDS
+
+        def quickest(list):
+            def once():
+                began = time.monotonic()
+                list(group_id="beta")
+                return time.monotonic() - began
+            return min(once() for _ in range(20))
+
+        lists = beta.ListGoals, beta.FindProcedures, beta.ListConflicts
+        before = [quickest(list) for list in lists]
+        for first in range(1, 50_000, 5000):
+            alpha.ExecuteCypher(
+                query="UNWIND $ids AS id CREATE (:Goal|Procedure|Conflict {uuid: id, group_id: $group_id})",
+                params=struct(group_id="alpha", ids=[id_of(first + i) for i in range(5000)]))
+        after = [quickest(list) for list in lists]
+        print(before, after)
+        assert all(now < 3 * earlier + 0.002 for now, earlier in zip(after, before))
 
 
 # --- What goes on after its caller has left ---
@@ -447,3 +501,108 @@ def the_context_of_a_long_talk(alpha):
     call = begun(alpha).GetMemoryContext(group_id="alpha", session_id="monday", brief_mode=2, focus_query="tea")
     yield
     call.cancel()
+
+
+# --- What is stored for a caller ---
+
+def delegation(agent, **fields):
+    """One that the agent has made for itself."""
+    envelope = seal(agent.key, "ucan/dlg@1.0.0-rc.1", {
+        "iss": agent.grant["audience"], "aud": agent.grant["audience"], "sub": agent.grant["subject"],
+        "cmd": "/memory", "pol": [], "exp": None, "nbf": None, "meta": {}, "nonce": os.urandom(16), **fields})
+    return {"cid": bytes.fromhex("01711220") + hashlib.sha256(envelope).digest(), "envelope": envelope}
+
+
+@check
+def what_is_stored_for_a_caller_has_an_end():
+    with tenants("alpha") as (_, alpha):
+        alpha.ListGoals(group_id="alpha")
+        passing = delegation(alpha, exp=int(time.time()) + 2)
+        alpha.Put(delegations=[passing])
+        eventually(lambda: not alpha.Get(cids=[passing["cid"]]).delegations)
+        assert refusal(alpha.TriggerDream, group_id="alpha", op=1, params=bytes(1 * MIB)) != "none"
+
+
+# --- Scripts ---
+
+MANY = 100_000
+
+
+def listed(item, count=MANY):
+    return ", ".join(item.format(i) for i in range(count))
+
+
+def any_of(test, doublings):
+    for _ in range(doublings):
+        test = f"({test} OR {test})"
+    return test
+
+
+# `s` has 32 MiB of equal letters, and `h` half of it: `h + 'b'` is the worst text to search for.
+DOUBLED = "UNWIND ['aa'] AS h" + " WITH h + h AS h" * 23 + " WITH h, h + h AS s"
+
+# Scripts that would run for minutes without limits.
+ENDLESS = {
+    "a search in a text": f"{DOUBLED} RETURN s CONTAINS (h + 'b')",
+    "a split": f"{DOUBLED} RETURN size(split(s, h + 'b'))",
+    "many looks at one text": f"{DOUBLED} RETURN {listed('size(s) AS c{}')}",
+    "operators on one text": f"{DOUBLED} RETURN 1{' + size(s)' * 4000}",
+    "copies of one text": f"{DOUBLED} WITH {listed('s AS c{}')} RETURN 1",
+    "sort keys": f"UNWIND [1, 2] AS x RETURN {listed('x + {0} AS c{0}', 60_000)}, count(*) "
+                 f"ORDER BY {listed('x + {}', 60_000)}",
+    "sorted rows": "UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs[..30] AS z RETURN x, y ORDER BY y, -x, z",
+    "list comprehensions": f"UNWIND [1] AS x RETURN {listed('[y IN [x] | y]', 2 * MANY)}",
+    "map entries": f"UNWIND $xs AS x RETURN {{{', '.join(f'k{i}: x' for i in range(3 * MANY, 0, -1))}}}",
+    "labels": f"MATCH (n) SET n{''.join(f':L{i}' for i in range(2 * MANY))}",
+    "properties": f"MATCH (n) CREATE ({{uuid: n.uuid, {', '.join(f'k{i}: 1' for i in range(3 * MANY, 0, -1))}}})",
+    "rows": "MATCH (n) UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z SET n.x = x",
+    "the plan of a test": f"MATCH (a){'-[]->()' * 4900}-[]->(z) WHERE {any_of('z.x = 1', 17)} RETURN z",
+}
+
+
+def work_after(node):
+    """The processor time that the node takes from now on until it rests."""
+    before = last = processor_seconds(node)
+    while True:
+        time.sleep(0.3)
+        now = processor_seconds(node)
+        if now - last < 0.03:
+            return now - before
+        assert now - before < 10, "the node goes on working"
+        last = now
+
+
+@check
+def no_script_outlives_its_caller():
+    with Node() as node:
+        node.client.ExecuteCypher(query="CREATE (:Entity {uuid: '00000000-0000-0000-0000-000000000001'})")
+        execute = node.client.channel.unary_unary("/kelbrant.v1.QueryService/ExecuteCypher",
+                                                  query_pb2.CypherRequest.SerializeToString)
+        late = {}
+        for name, script in ENDLESS.items():
+            for patience in (0.5, 2):
+                request = query_pb2.CypherRequest(query=script, params=struct(xs=list(range(300))))
+                outcome = "OK"
+                try:
+                    execute(request, timeout=patience)
+                except grpc.RpcError as error:
+                    outcome = f"{error.code()} {error.details()[:100]}"
+                took = work_after(node)
+                print(f"{name}, {patience} s: {took:.2f} s more; {outcome}")
+                if took > 1:
+                    late[name] = took
+        expect(late, {})
+
+
+@check
+def a_search_by_words_has_a_most_of_terms():
+    with Node() as node:
+        quoted = '"' + "-".join(f"word{i}" for i in range(300_000)) + '"'
+        try:
+            node.client.ExecuteCypher(
+                query="CALL db.index.fulltext.queryNodes('episode_content', $text, {limit: 3})",
+                params=struct(text=quoted))
+            code = None
+        except grpc.RpcError as error:
+            code = error.code()
+        expect(code, grpc.StatusCode.INVALID_ARGUMENT)

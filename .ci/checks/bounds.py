@@ -43,7 +43,7 @@ WAIT = 1  # second, which beta may wait beyond what the machine makes everybody 
 ROUNDS = 20  # of beta's calls, beside what alpha does
 PATIENCE = 20  # seconds for these rounds
 
-COMMANDS = {**COMMANDS, **PACK_COMMANDS, "FindProcedures": "/memory/procedure",
+COMMANDS = {**COMMANDS, **PACK_COMMANDS, "AddChild": "/memory/goal/write", "FindProcedures": "/memory/procedure",
             "ListConflicts": "/memory/search", "WhereLeftOff": "/memory/search"}
 
 
@@ -438,6 +438,34 @@ def merging_somebody_with_many_facts(alpha):
 
 
 @offence
+def texts_of_many_words(alpha):
+    words = "".join(f"{word:04x} " for word in range(150_000))
+    yield
+    print(refusal(alpha.ExecuteCypher, query="UNWIND $ids AS id CREATE (:Entity {uuid: id, group_id: $group_id, "
+                  "name: 'x', summary: $words})",
+                  params=struct(group_id="alpha", words=words, ids=[id_of(100_000 + i) for i in range(10)])))
+    yield
+
+
+@offence
+def siblings_by_the_thousand(alpha):
+    for first in range(0, 50_000, 10_000):
+        tree = alpha.UpsertTree(group_id="alpha", root_name="x",
+                                children=[{"name": str(first + i)} for i in range(10_000)])
+    yield
+    again_and_again(16, lambda: alpha.AddChild(group_id="alpha", parent_uuid=tree.uuid, name=os.urandom(9).hex()))
+    yield
+
+
+@offence
+def scripts_that_only_compute(alpha):
+    yield
+    again_and_again(200, alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z WITH x, y, z "
+                    "WHERE x + y = z RETURN count(*)", params=struct(group_id="alpha", xs=list(range(400))))
+    yield
+
+
+@offence
 def packs_that_trickle(alpha):
     """From a tenant with four groups."""
     def trickle(group, id):
@@ -490,6 +518,16 @@ def reviews_without_end(alpha):
     call = begun(alpha).AddEpisode(group_id="alpha", session_id="monday", content=b"x", attached_reviews=reviews)
     yield
     call.cancel()
+
+
+@offence
+def delegations_that_are_put_by_many(alpha):
+    many = [delegation(alpha) for _ in range(2000)]
+    yield
+    calls = [begun(alpha).Put(delegations=many) for _ in range(64)]
+    yield
+    for call in calls:
+        call.cancel()
 
 
 @offence

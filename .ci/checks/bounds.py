@@ -15,12 +15,14 @@ must rest once alpha has left, and start again.
 
 import contextlib
 import copy
+import glob
 import hashlib
 import itertools
 import os
 import re
 import socket
 import ssl
+import statistics
 import threading
 import time
 import uuid
@@ -217,6 +219,18 @@ def limit_memory(node):
 def processor_seconds(node):
     times = read(f"/proc/{node.process.pid}/stat").decode().rpartition(")")[2].split()[11:13]
     return sum(map(int, times)) / 100
+
+
+def running_threads(node):
+    """How many of its threads compute at a time, as the median of some looks."""
+    def count():
+        time.sleep(0.02)
+        running = 0
+        for path in glob.glob(f"/proc/{node.process.pid}/task/*/stat"):
+            with contextlib.suppress(OSError):  # it has ended
+                running += read(path).rpartition(b") ")[2].startswith(b"R")
+        return running
+    return statistics.median(count() for _ in range(50))
 
 
 def is_at_rest(node):
@@ -460,9 +474,11 @@ def siblings_by_the_thousand(alpha):
 @offence
 def scripts_that_only_compute(alpha):
     yield
-    again_and_again(200, alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z WITH x, y, z "
+    again_and_again(8 * os.cpu_count(), alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z WITH x, y, z "
                     "WHERE x + y = z RETURN count(*)", params=struct(group_id="alpha", xs=list(range(400))))
     yield
+    running = running_threads(alpha.node)
+    assert running < 4 * os.cpu_count(), f"{running} threads compute"
 
 
 @offence

@@ -405,6 +405,14 @@ def goals_by_hundreds_of_callers(alpha):
 
 
 @offence
+def turns_of_many_megabytes(alpha):
+    yield
+    again_and_again(16, alpha.AddEpisode, group_id="alpha", session_id="monday", content=bytes(4 * MIB - 1000),
+                    enrich_mode="ENRICH_MODE_DISABLED")
+    yield
+
+
+@offence
 def uploads_of_large_documents(alpha):
     yield
     again_and_again(4, lambda: alpha.upload(os.urandom(8 * MIB)))
@@ -452,6 +460,14 @@ def merging_somebody_with_many_facts(alpha):
 
 
 @offence
+def long_lists_in_many_nodes(alpha):
+    yield
+    again_and_again(4, alpha.ExecuteCypher, query="UNWIND $ids AS id CREATE (n {uuid: id, group_id: $group_id, x: $xs})",
+                    params=struct(group_id="alpha", xs=list(range(1536)), ids=[id_of(100_000 + i) for i in range(2000)]))
+    yield
+
+
+@offence
 def texts_of_many_words(alpha):
     words = "".join(f"{word:04x} " for word in range(150_000))
     yield
@@ -463,11 +479,12 @@ def texts_of_many_words(alpha):
 
 @offence
 def siblings_by_the_thousand(alpha):
-    for first in range(0, 50_000, 10_000):
-        tree = alpha.UpsertTree(group_id="alpha", root_name="x",
-                                children=[{"name": str(first + i)} for i in range(10_000)])
+    root = alpha.UpsertTree(group_id="alpha", root_name="x").uuid
+    for _ in range(10):  # as many as a node may have
+        accepts(alpha.UpsertTree, group_id="alpha", root_uuid=root,
+                children=[{"name": os.urandom(9).hex()} for _ in range(5000)])
     yield
-    again_and_again(16, lambda: alpha.AddChild(group_id="alpha", parent_uuid=tree.uuid, name=os.urandom(9).hex()))
+    again_and_again(16, lambda: alpha.AddChild(group_id="alpha", parent_uuid=root, name=os.urandom(9).hex()))
     yield
 
 

@@ -2,7 +2,7 @@
 "alpha", can do to a node. Beside it another tenant, "beta", uses the node in every way:
 
     @offence
-    def one_tree_of_a_whole_forest(alpha):
+    def a_tree_with_a_whole_forest_of_children(alpha):
         request = {...}                  # what the offence needs
         yield
         refusal(alpha.UpsertTree, **request)
@@ -31,9 +31,9 @@ from base64 import b64encode
 import grpc
 from kelbrant.v1 import pack_pb2, query_pb2
 
-from agent import Agent, seal
+from agent import seal
 from apart import COMMANDS, agent_of, tenants
-from authorization import granted, refusal
+from authorization import refusal
 from harness import Cluster, Node, accepts, check, connect, eventually, expect, read, struct
 from pack import COMMANDS as PACK_COMMANDS
 from pack import upload
@@ -45,8 +45,8 @@ WAIT = 1  # second, which beta may wait beyond what the machine makes everybody 
 ROUNDS = 20  # of beta's calls, beside what alpha does
 PATIENCE = 20  # seconds for these rounds
 
-COMMANDS = {**COMMANDS, **PACK_COMMANDS, "AddChild": "/memory/goal/write", "FindProcedures": "/memory/procedure",
-            "ListConflicts": "/memory/search", "WhereLeftOff": "/memory/search"}
+COMMANDS = {**COMMANDS, **PACK_COMMANDS, "AddChild": "/memory/goal/write",
+            "FindProcedures": "/memory/procedure", "ListConflicts": "/memory/search"}
 
 
 def id_of(number):
@@ -114,6 +114,15 @@ def unfinished(node, method, size, agent=None):
             connection.sendall(request + bytes(size - 1))
     threading.Thread(target=send, daemon=True).start()
     return connection
+
+
+def script(text, **params):
+    """The fields of a call that runs it for alpha."""
+    return {"query": text, "params": struct(group_id="alpha", **params)}
+
+
+# Numbers of three lists, which make many rows.
+PRODUCT = "UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z"
 
 
 # --- Beta ---
@@ -285,10 +294,12 @@ def a_tree_with_a_whole_forest_of_children(alpha):
 
 @offence
 def nodes_with_hundreds_of_labels(alpha):
+    labels = "|".join(f"L{i}" for i in range(300))
+
     def create(ids):
-        labels = "|".join(f"L{i}" for i in range(300))
-        return refusal(alpha.ExecuteCypher, query=f"UNWIND $ids AS id CREATE (:{labels} {{uuid: id, group_id: $group_id}})",
-                       params=struct(group_id="alpha", ids=[id_of(id) for id in ids]))
+        return refusal(alpha.ExecuteCypher, **script(
+            f"UNWIND $ids AS id CREATE (:{labels} {{uuid: id, group_id: $group_id}})",
+            ids=[id_of(id) for id in ids]))
     create([100_000])  # so that the labels are known, and whoever else adds some does not matter
     yield
     print(create(range(100_000, 140_000)))
@@ -318,7 +329,7 @@ def a_delegation_that_is_asked_for_again_and_again(alpha):
 @offence
 def uploads_of_strangers_that_do_not_end(alpha):
     yield
-    held = [unfinished(alpha.node, "DelegationService/Put", 4 * MIB - 1) for _ in range(80)]
+    held = [unfinished(alpha.node, "DelegationService/Put", MIB) for _ in range(280)]
     yield
     del held
 
@@ -350,9 +361,8 @@ def strangers_do_not_stop_a_cluster():
 def large_scripts_that_take_their_time(alpha):
     padding = "x" * (4 * MIB - 10_000)
     yield
-    again_and_again(70, alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z "
-                    "WITH x, y, z ORDER BY y, -x, z RETURN count(*)",
-                    params=struct(group_id="alpha", xs=list(range(300)), padding=padding))
+    again_and_again(70, alpha.ExecuteCypher, **script(
+        f"{PRODUCT} WITH x, y, z ORDER BY y, -x, z RETURN count(*)", xs=list(range(300)), padding=padding))
     yield
 
 
@@ -367,9 +377,8 @@ def uploads_that_trickle(alpha):
 @offence
 def scripts_at_the_limit_of_their_memory(alpha):
     yield
-    again_and_again(4, alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z "
-                    "WITH collect([x, y, z]) AS all UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z "
-                    "RETURN count(*), size(all)", params=struct(group_id="alpha", xs=list(range(100))))
+    again_and_again(4, alpha.ExecuteCypher, **script(
+        f"{PRODUCT} WITH collect([x, y, z]) AS all {PRODUCT} RETURN count(*), size(all)", xs=list(range(100))))
     yield
 
 
@@ -379,8 +388,8 @@ def large_scripts_by_the_dozen(alpha):
     kinds = [f"RETURN {'1,' * (size // 2)}1", f"UNWIND [{'[],' * (size // 3)}1] AS x RETURN x",
              f"MATCH (n) SET {'n:A,' * (size // 4)}n:A", f"RETURN '{'a' * size}'"]
     yield
-    for script in kinds:
-        again_and_again(6, alpha.ExecuteCypher, query=script)
+    for kind in kinds:
+        again_and_again(6, alpha.ExecuteCypher, query=kind)
     yield
 
 
@@ -390,8 +399,8 @@ def labels_without_end(alpha):
     names, at_once = itertools.count(), 999
     while at_once > 0:
         labels = "".join(f":New{next(names)}" for _ in range(at_once))
-        if not accepts(alpha.ExecuteCypher, query=f"MERGE (n {{uuid: $id, group_id: $group_id}}) SET n{labels}",
-                       params=struct(group_id="alpha", id=id_of(1 << 64))):
+        if not accepts(alpha.ExecuteCypher, **script(
+                f"MERGE (n {{uuid: $id, group_id: $group_id}}) SET n{labels}", id=id_of(1 << 64))):
             at_once //= 2
     print(next(names), "labels")
     yield
@@ -407,8 +416,8 @@ def goals_by_hundreds_of_callers(alpha):
 @offence
 def turns_of_many_megabytes(alpha):
     yield
-    again_and_again(16, alpha.AddEpisode, group_id="alpha", session_id="monday", content=bytes(4 * MIB - 1000),
-                    enrich_mode="ENRICH_MODE_DISABLED")
+    again_and_again(16, alpha.AddEpisode, group_id="alpha", session_id="monday",
+                    content=bytes(4 * MIB - 1000), enrich_mode="ENRICH_MODE_DISABLED")
     yield
 
 
@@ -429,14 +438,14 @@ def subscriptions_by_the_thousand(alpha):
 
 def befriend(alpha, person, facts=20_000, at_once=2000):
     """Gives somebody that many facts, each about somebody else."""
-    for first in range(0, facts, at_once):
-        ids = range(person * facts * 2 + first, person * facts * 2 + first + at_once)
-        alpha.ExecuteCypher(
-            query="UNWIND $facts AS fact CREATE (:Entity {uuid: $id, group_id: $group_id, name: $id})"
-                  "-[:KNOWS {uuid: fact.id, group_id: $group_id}]->"
-                  "(:Entity {uuid: fact.other, group_id: $group_id, name: fact.other})",
-            params=struct(group_id="alpha", id=id_of(person << 64),
-                          facts=[{"id": id_of(id + (1 << 64)), "other": id_of(id + facts + (1 << 64))} for id in ids]))
+    ids = ({"fact": id_of((person << 64) + 2 * i), "other": id_of((person << 64) + 2 * i + 1)}
+           for i in range(1, facts + 1))
+    for _ in range(0, facts, at_once):
+        alpha.ExecuteCypher(**script(
+            "UNWIND $ids AS id CREATE (:Entity {uuid: $person, group_id: $group_id, name: $person})"
+            "-[:KNOWS {uuid: id.fact, group_id: $group_id}]->"
+            "(:Entity {uuid: id.other, group_id: $group_id, name: id.other})",
+            person=id_of(person << 64), ids=list(itertools.islice(ids, at_once))))
     return id_of(person << 64)
 
 
@@ -444,8 +453,7 @@ def befriend(alpha, person, facts=20_000, at_once=2000):
 def forgetting_somebody_with_many_facts(alpha):
     person = befriend(alpha, 1)
     yield
-    print(refusal(alpha.ExecuteCypher, query="MATCH (n {uuid: $id}) DETACH DELETE n",
-                  params=struct(group_id="alpha", id=person)))
+    print(refusal(alpha.ExecuteCypher, **script("MATCH (n {uuid: $id}) DETACH DELETE n", id=person)))
     yield
 
 
@@ -462,8 +470,9 @@ def merging_somebody_with_many_facts(alpha):
 @offence
 def long_lists_in_many_nodes(alpha):
     yield
-    again_and_again(4, alpha.ExecuteCypher, query="UNWIND $ids AS id CREATE (n {uuid: id, group_id: $group_id, x: $xs})",
-                    params=struct(group_id="alpha", xs=list(range(1536)), ids=[id_of(100_000 + i) for i in range(2000)]))
+    again_and_again(4, alpha.ExecuteCypher, **script(
+        "UNWIND $ids AS id CREATE (n {uuid: id, group_id: $group_id, x: $xs})",
+        xs=list(range(1536)), ids=[id_of(100_000 + i) for i in range(2000)]))
     yield
 
 
@@ -471,9 +480,9 @@ def long_lists_in_many_nodes(alpha):
 def texts_of_many_words(alpha):
     words = "".join(f"{word:04x} " for word in range(150_000))
     yield
-    print(refusal(alpha.ExecuteCypher, query="UNWIND $ids AS id CREATE (:Entity {uuid: id, group_id: $group_id, "
-                  "name: 'x', summary: $words})",
-                  params=struct(group_id="alpha", words=words, ids=[id_of(100_000 + i) for i in range(10)])))
+    print(refusal(alpha.ExecuteCypher, **script(
+        "UNWIND $ids AS id CREATE (:Entity {uuid: id, group_id: $group_id, name: 'x', summary: $words})",
+        words=words, ids=[id_of(100_000 + i) for i in range(10)])))
     yield
 
 
@@ -491,11 +500,10 @@ def siblings_by_the_thousand(alpha):
 @offence
 def scripts_that_only_compute(alpha):
     yield
-    again_and_again(8 * os.cpu_count(), alpha.ExecuteCypher, query="UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z WITH x, y, z "
-                    "WHERE x + y = z RETURN count(*)", params=struct(group_id="alpha", xs=list(range(400))))
+    again_and_again(8 * os.cpu_count(), alpha.ExecuteCypher, **script(
+        f"{PRODUCT} WITH x, y, z WHERE x + y = z RETURN count(*)", xs=list(range(400))))
     yield
-    running = running_threads(alpha.node)
-    assert running < 4 * os.cpu_count(), f"{running} threads compute"
+    eventually(lambda: running_threads(alpha.node) < 3 * os.cpu_count(), PATIENCE)
 
 
 @offence
@@ -506,7 +514,8 @@ def packs_that_trickle(alpha):
         for offset in itertools.count():
             yield {"operation_id": id, "offset": offset, "bytes": b"x"}
             time.sleep(10)
-    agents = [agent_of(alpha.node, f"alpha-{i}", "--command", "/memory", "--group", f"alpha-{i}") for i in range(4)]
+    agents = [agent_of(alpha.node, name, "--command", "/memory", "--group", name)
+              for name in ("alpha-1", "alpha-2", "alpha-3", "alpha-4")]
     for agent in agents:
         agent.ListGoals(group_id=agent.grant["group"])
     inspect = alpha.channel.stream_unary("/kelbrant.v1.PackService/InspectPack",
@@ -534,9 +543,9 @@ def what_others_have_does_not_slow_lists():
         lists = beta.ListGoals, beta.FindProcedures, beta.ListConflicts
         before = [quickest(list) for list in lists]
         for first in range(1, 50_000, 5000):
-            alpha.ExecuteCypher(
-                query="UNWIND $ids AS id CREATE (:Goal|Procedure|Conflict {uuid: id, group_id: $group_id})",
-                params=struct(group_id="alpha", ids=[id_of(first + i) for i in range(5000)]))
+            alpha.ExecuteCypher(**script(
+                "UNWIND $ids AS id CREATE (:Goal|Procedure|Conflict {uuid: id, group_id: $group_id})",
+                ids=[id_of(first + i) for i in range(5000)]))
         after = [quickest(list) for list in lists]
         print(before, after)
         assert all(now < 3 * earlier + 0.002 for now, earlier in zip(after, before))
@@ -548,7 +557,8 @@ def what_others_have_does_not_slow_lists():
 def reviews_without_end(alpha):
     reviews = [{"reviewer_id": "x", "content": "x"}] * 200_000
     yield
-    call = begun(alpha).AddEpisode(group_id="alpha", session_id="monday", content=b"x", attached_reviews=reviews)
+    call = begun(alpha).AddEpisode(group_id="alpha", session_id="monday", content=b"x",
+                                   attached_reviews=reviews)
     yield
     call.cancel()
 
@@ -569,7 +579,8 @@ def the_context_of_a_long_talk(alpha):
         alpha.AddEpisode(group_id="alpha", session_id="monday", content=b"Tea. " * (4 * MIB // 5 - 100),
                          enrich_mode="ENRICH_MODE_DISABLED")
     yield
-    call = begun(alpha).GetMemoryContext(group_id="alpha", session_id="monday", brief_mode=2, focus_query="tea")
+    call = begun(alpha).GetMemoryContext(group_id="alpha", session_id="monday", brief_mode=2,
+                                         focus_query="tea")
     yield
     call.cancel()
 

@@ -28,10 +28,10 @@ COMMANDS = {**COMMANDS, "UpsertGoal": "/memory/goal/write", "ListGoals": "/memor
 
 
 @contextlib.contextmanager
-def tenants(*names):
+def tenants(*names, **environment):
     """A node with a gate, and an agent for each group."""
     with Node("--custodian-pubkey", keygen("keys"), "--custodian-key",
-              os.path.abspath("keys/custodian.key")) as node:
+              os.path.abspath("keys/custodian.key"), **environment) as node:
         agents = [agent_of(node, f"tenant-{i}", "--command", "/memory", "--group", name)
                   for i, name in enumerate(names)]
         eventually(lambda: refusal(agents[0].ListGoals, group_id=names[0]) == "none")

@@ -1,0 +1,690 @@
+"""Nobody makes a node hold, or others wait for, more than their share. Each offence is what one caller,
+"alpha", can do to a node. Beside it another tenant, "beta", uses the node in every way:
+
+    @offence
+    def a_tree_with_a_whole_forest_of_children(alpha):
+        request = {...}                  # what the offence needs
+        yield
+        refusal(alpha.UpsertTree, **request)
+        yield                            # what alpha holds now, it holds while beta goes on
+
+Beta must be served, and soon. The machine may be busy, so the same calls go to a second node that nobody
+offends, and show what is the machine's doing. The node may not take more memory than it was told it has,
+must rest once alpha has left, and start again.
+"""
+
+import contextlib
+import copy
+import glob
+import hashlib
+import itertools
+import os
+import re
+import socket
+import ssl
+import statistics
+import threading
+import time
+import uuid
+from base64 import b64encode
+
+import grpc
+from kelbrant.v1 import pack_pb2, query_pb2
+
+from agent import seal
+from apart import COMMANDS, agent_of, tenants
+from authorization import refusal
+from harness import Cluster, Node, accepts, check, connect, eventually, expect, read, struct
+from pack import COMMANDS as PACK_COMMANDS
+from pack import upload
+from pack_install import signed_pack
+
+MIB = 1 << 20
+MEMORY = 2048 * MIB  # of the node
+WAIT = 1  # second, which beta may wait beyond what the machine makes everybody wait
+ROUNDS = 20  # of beta's calls, beside what alpha does
+PATIENCE = 20  # seconds for these rounds
+
+COMMANDS = {**COMMANDS, **PACK_COMMANDS, "AddChild": "/memory/goal/write",
+            "FindProcedures": "/memory/procedure", "ListConflicts": "/memory/search"}
+
+
+def id_of(number):
+    return str(uuid.UUID(int=number))
+
+
+def own_channel(node):
+    """A connection that no other client of this process uses."""
+    return grpc.insecure_channel(node.address, [
+        ("grpc.enable_http_proxy", 0), ("grpc.max_receive_message_length", -1),
+        ("grpc.use_local_subchannel_pool", 1)])
+
+
+class Calls:
+    """A channel whose calls return at once, as futures. Of those that are `unread`, the client asks for
+    the answers and does not take them."""
+
+    def __init__(self, channel, unread=False):
+        self.channel = channel
+        self.unread = unread
+
+    def unary_unary(self, *method):
+        if self.unread:
+            return self.channel.unary_stream(*method)
+        return self.channel.unary_unary(*method).future
+
+    def stream_unary(self, *method):
+        return self.channel.stream_unary(*method).future
+
+    def unary_stream(self, *method):
+        return self.channel.unary_stream(*method)
+
+
+def begun(agent, **how):
+    agent = copy.copy(agent)
+    agent.channel = Calls(agent.channel, **how)
+    return agent
+
+
+def again_and_again(callers, call, *requests, **fields):
+    """So many callers at a time, for as long as the node serves them."""
+    def work():
+        with contextlib.suppress(ValueError):  # alpha has left
+            while refusal(call, *requests, **fields).split(":")[0] != "UNAVAILABLE":
+                pass
+    for _ in range(callers):
+        threading.Thread(target=work, daemon=True).start()
+
+
+def unfinished(node, method, size, agent=None):
+    """A request whose last byte does not come."""
+    host, port = node.address.split(":")
+    connection = socket.create_connection((host, int(port)))
+    if "auto" in node.flags:
+        connection = ssl._create_unverified_context().wrap_socket(connection)
+    headers = {"host": node.address, "content-type": "application/grpc-web+proto", "content-length": size + 5}
+    if agent:
+        ((name, invocation),) = agent.headers(method.split("/")[-1])
+        headers[name] = b64encode(invocation).decode()
+    head = "".join(f"{name}: {value}\r\n" for name, value in headers.items())
+    request = f"POST /kelbrant.v1.{method} HTTP/1.1\r\n{head}\r\n".encode() + b"\0" + size.to_bytes(4, "big")
+
+    def send():
+        with contextlib.suppress(OSError):  # the node has closed it
+            connection.sendall(request + bytes(size - 1))
+    threading.Thread(target=send, daemon=True).start()
+    return connection
+
+
+def script(text, **params):
+    """The fields of a call that runs it for alpha."""
+    return {"query": text, "params": struct(group_id="alpha", **params)}
+
+
+# Numbers of three lists, which make many rows.
+PRODUCT = "UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z"
+
+
+# --- Beta ---
+
+THINGS = 4000
+WORDS = {"retrievers": [{"kind": "BM25", "index": "node_name_and_summary"}]}
+
+
+def move_in(beta):
+    """What beta has before anything happens."""
+    beta.ExecuteCypher(query="UNWIND $ids AS id CREATE (:Thing {uuid: id, group_id: $group_id, name: 'tea'})",
+                       params=struct(group_id="beta", ids=[id_of(i) for i in range(1, THINGS + 1)]))
+    beta.UpsertGoal(group_id="beta", goal_id="rest", title="rest")
+
+
+def add_label(beta, round):
+    beta.ExecuteCypher(query=f"MERGE (n:Label{round % 500} {{uuid: $id, group_id: $group_id}})",
+                       params=struct(group_id="beta", id=id_of(10_000 + round % 500)))
+
+
+def read_things(beta, _):
+    reply = beta.ExecuteCypher(query="MATCH (n:Thing) WHERE n.group_id = $group_id RETURN n.uuid, n.name",
+                               params=struct(group_id="beta"))
+    expect(len(reply.rows), THINGS)
+
+
+def turn(text):
+    return lambda beta, _: beta.AddEpisode(group_id="beta", session_id="monday", content=text,
+                                           enrich_mode="ENRICH_MODE_DISABLED")
+
+
+USES = {
+    "writes": turn(b"Ada met Bob."),
+    "writes much": turn(b"tea" * 50_000),
+    "uploads": lambda beta, _: beta.AddDocument({"header": {"group_id": "beta"}}, {"data": b"tea" * 50_000}),
+    "adds a label": add_label,
+    "reads": read_things,
+    "searches": lambda beta, _: beta.Search(group_ids=["beta"], query="tea", recipe=WORDS, limit=10),
+    "lists goals": lambda beta, _: beta.ListGoals(group_id="beta"),
+    "inspects a pack": lambda beta, _: beta.InspectPack(*upload(beta.pack, "inspect", "beta")),
+}
+
+
+class Beta(threading.Thread):
+    """Uses a node all the time, and remembers how long it was let wait."""
+
+    def __init__(self, agent, node):
+        super().__init__(daemon=True)
+        self.agent = copy.copy(agent)
+        self.agent.channel = own_channel(node)
+        eventually(lambda: accepts(lambda: move_in(self.agent)))
+        self.waits = []  # (seconds, use)
+        self.rounds = 0
+        self.refused = None
+        self.is_over = False
+
+    def run(self):
+        for self.rounds in itertools.count():
+            for use, call in USES.items():
+                self.now = time.monotonic(), use
+                try:
+                    call(self.agent, self.rounds)
+                except grpc.RpcError as error:
+                    self.refused = f"{use}: {error.code().name}: {error.details()}"
+                if self.refused or self.is_over:
+                    return
+                self.waits.append((time.monotonic() - self.now[0], use))
+
+    def go_on(self):
+        """Until there were some more rounds."""
+        wanted = self.rounds + ROUNDS
+        deadline = time.monotonic() + PATIENCE
+        while self.rounds < wanted and not self.refused and time.monotonic() < deadline:
+            time.sleep(0.01)
+
+    def longest_wait(self):
+        """Also that of a call which still has no answer."""
+        self.is_over = True
+        since, use = self.now
+        return max(*self.waits, (time.monotonic() - since, use))
+
+
+# --- The node ---
+
+def memory_of(node, line):
+    status = read(f"/proc/{node.process.pid}/status").decode()
+    return int(re.search(rf"^{line}:\s*(\d+)", status, re.MULTILINE)[1]) << 10
+
+
+def limit_memory(node):
+    """Ends the node once it takes more than it has, as the kernel would."""
+    process = node.process
+
+    def watch():
+        with contextlib.suppress(OSError, TypeError):  # it has ended
+            while memory_of(node, "VmHWM") < MEMORY:
+                time.sleep(0.02)
+            print("the node takes more memory than it has")
+            process.kill()
+    threading.Thread(target=watch, daemon=True).start()
+
+
+def processor_seconds(node):
+    times = read(f"/proc/{node.process.pid}/stat").decode().rpartition(")")[2].split()[11:13]
+    return sum(map(int, times)) / 100
+
+
+def running_threads(node):
+    """How many of its threads compute at a time, as the median of some looks."""
+    def count():
+        time.sleep(0.02)
+        running = 0
+        for path in glob.glob(f"/proc/{node.process.pid}/task/*/stat"):
+            with contextlib.suppress(OSError):  # it has ended
+                running += read(path).rpartition(b") ")[2].startswith(b"R")
+        return running
+    return statistics.median(count() for _ in range(50))
+
+
+def is_at_rest(node):
+    before = processor_seconds(node)
+    time.sleep(1)
+    return processor_seconds(node) - before < 0.05
+
+
+def offence(commit):
+    def beside_beta():
+        budget = {"KELBRANT_MEMORY_BUDGET_BYTES": str(MEMORY)}
+        with tenants("alpha", "beta", **budget) as (node, alpha, beta), Node(
+                *node.flags, data_dir="unoffended", **budget) as unoffended:
+            alpha.commands = beta.commands = COMMANDS
+            alpha.node, alpha.channel = node, own_channel(node)
+            beta.pack = signed_pack(beta, 3, 3)
+            limit_memory(node)
+            betas = [Beta(beta, each) for each in (node, unoffended)]
+            steps = commit(alpha)
+            next(steps)
+            for each in betas:
+                each.start()
+            for _ in steps:
+                betas[0].go_on()
+            (offended, use), (otherwise, _) = [each.longest_wait() for each in betas]
+            alpha.channel.close()
+            assert node.is_running(), "the node has ended"
+            expect(betas[0].refused, None)
+            print(f"beta waited {offended:.2f} s when it {use}, elsewhere {otherwise:.2f} s")
+            assert offended < WAIT + 3 * otherwise
+            print(f"the node took at most {memory_of(node, 'VmHWM') // MIB} MiB")
+            eventually(lambda: is_at_rest(node), PATIENCE)
+            node.kill()
+            node.start()
+            limit_memory(node)
+            beta.channel = node.client.channel
+            eventually(lambda: accepts(lambda: USES["writes"](beta, 0)))
+
+    beside_beta.__name__ = commit.__name__
+    return check(beside_beta)
+
+
+# --- Who ends a node ---
+
+@offence
+def a_tree_with_a_whole_forest_of_children(alpha):
+    request = {"group_id": "alpha", "root_name": "x", "children": [{"name": str(i)} for i in range(350_000)]}
+    yield
+    print(refusal(alpha.UpsertTree, **request))
+    yield
+
+
+@offence
+def nodes_with_hundreds_of_labels(alpha):
+    labels = "|".join(f"L{i}" for i in range(300))
+
+    def create(ids):
+        return refusal(alpha.ExecuteCypher, **script(
+            f"UNWIND $ids AS id CREATE (:{labels} {{uuid: id, group_id: $group_id}})",
+            ids=[id_of(id) for id in ids]))
+    create([100_000])  # so that the labels are known, and whoever else adds some does not matter
+    yield
+    print(create(range(100_000, 140_000)))
+    yield
+
+
+@offence
+def answers_that_nobody_reads(alpha):
+    alpha.AddEpisode(group_id="alpha", session_id="monday", content=bytes(3_600_000),
+                     enrich_mode="ENRICH_MODE_DISABLED")
+    yield
+    reader = begun(alpha, unread=True)
+    answers = [reader.GetSessionBuffer(group_id="alpha", session_id="monday") for _ in range(1000)]
+    yield
+    print(sum(answer.is_active() for answer in answers), "answers are still open")
+
+
+@offence
+def a_delegation_that_is_asked_for_again_and_again(alpha):
+    large = delegation(alpha, meta={"note": "x" * 25_000})
+    alpha.Put(delegations=[large])
+    yield
+    print(refusal(connect(alpha.node.address).Get, cids=[large["cid"]] * 100_000))
+    yield
+
+
+@offence
+def uploads_of_strangers_that_do_not_end(alpha):
+    yield
+    held = [unfinished(alpha.node, "DelegationService/Put", MIB) for _ in range(280)]
+    yield
+    del held
+
+
+@check
+def strangers_do_not_stop_a_cluster():
+    with Cluster(3, "--tls", "auto", "--tls-accept-first", "--owner-shards", "1") as cluster:
+        def longest_wait():
+            waits = []
+            for size in [4 * MIB - 1000, 10] * 5:
+                began = time.monotonic()
+                cluster.call("AddEpisode", group_id="beta", session_id="monday", content=bytes(size))
+                waits.append(time.monotonic() - began)
+            return max(waits)
+
+        longest_wait()  # which also elects a leader
+        otherwise = longest_wait()
+        held = [unfinished(node, "RaftService/Deliver", 16 * MIB) for node in cluster.nodes for _ in range(7)]
+        time.sleep(1)
+        offended = longest_wait()
+        print(f"a write took {offended:.2f} s, before {otherwise:.2f} s")
+        assert offended < WAIT + 3 * otherwise
+        del held
+
+
+# --- Who takes what all share ---
+
+@offence
+def large_scripts_that_take_their_time(alpha):
+    padding = "x" * (4 * MIB - 10_000)
+    yield
+    again_and_again(70, alpha.ExecuteCypher, **script(
+        f"{PRODUCT} WITH x, y, z ORDER BY y, -x, z RETURN count(*)", xs=list(range(300)), padding=padding))
+    yield
+
+
+@offence
+def uploads_that_trickle(alpha):
+    yield
+    held = [unfinished(alpha.node, "MemoryService/AddEpisode", 4 * MIB - 1, alpha) for _ in range(70)]
+    yield
+    del held
+
+
+@offence
+def scripts_at_the_limit_of_their_memory(alpha):
+    yield
+    again_and_again(4, alpha.ExecuteCypher, **script(
+        f"{PRODUCT} WITH collect([x, y, z]) AS all {PRODUCT} RETURN count(*), size(all)", xs=list(range(100))))
+    yield
+
+
+@offence
+def large_scripts_by_the_dozen(alpha):
+    size = 4_000_000
+    kinds = [f"RETURN {'1,' * (size // 2)}1", f"UNWIND [{'[],' * (size // 3)}1] AS x RETURN x",
+             f"MATCH (n) SET {'n:A,' * (size // 4)}n:A", f"RETURN '{'a' * size}'"]
+    yield
+    for kind in kinds:
+        again_and_again(6, alpha.ExecuteCypher, query=kind)
+    yield
+
+
+@offence
+def labels_without_end(alpha):
+    yield
+    names, at_once = itertools.count(), 999
+    while at_once > 0:
+        labels = "".join(f":New{next(names)}" for _ in range(at_once))
+        if not accepts(alpha.ExecuteCypher, **script(
+                f"MERGE (n {{uuid: $id, group_id: $group_id}}) SET n{labels}", id=id_of(1 << 64))):
+            at_once //= 2
+    print(next(names), "labels")
+    yield
+
+
+@offence
+def goals_by_hundreds_of_callers(alpha):
+    yield
+    again_and_again(256, alpha.UpsertGoal, group_id="alpha", goal_id="x", title="x")
+    yield
+
+
+@offence
+def turns_of_many_megabytes(alpha):
+    yield
+    again_and_again(16, alpha.AddEpisode, group_id="alpha", session_id="monday",
+                    content=bytes(4 * MIB - 1000), enrich_mode="ENRICH_MODE_DISABLED")
+    yield
+
+
+@offence
+def uploads_of_large_documents(alpha):
+    yield
+    again_and_again(4, lambda: alpha.upload(os.urandom(8 * MIB)))
+    yield
+
+
+@offence
+def subscriptions_by_the_thousand(alpha):
+    yield
+    streams = [alpha.Subscribe(group_id="alpha", context_text=str(i)) for i in range(8000)]
+    yield
+    print(sum(stream.is_active() for stream in streams), "subscriptions are still open")
+
+
+def befriend(alpha, person, facts=20_000, at_once=2000):
+    """Gives somebody that many facts, each about somebody else."""
+    ids = ({"fact": id_of((person << 64) + 2 * i), "other": id_of((person << 64) + 2 * i + 1)}
+           for i in range(1, facts + 1))
+    for _ in range(0, facts, at_once):
+        alpha.ExecuteCypher(**script(
+            "UNWIND $ids AS id CREATE (:Entity {uuid: $person, group_id: $group_id, name: $person})"
+            "-[:KNOWS {uuid: id.fact, group_id: $group_id}]->"
+            "(:Entity {uuid: id.other, group_id: $group_id, name: id.other})",
+            person=id_of(person << 64), ids=list(itertools.islice(ids, at_once))))
+    return id_of(person << 64)
+
+
+@offence
+def forgetting_somebody_with_many_facts(alpha):
+    person = befriend(alpha, 1)
+    yield
+    print(refusal(alpha.ExecuteCypher, **script("MATCH (n {uuid: $id}) DETACH DELETE n", id=person)))
+    yield
+
+
+@offence
+def merging_somebody_with_many_facts(alpha):
+    person, same = befriend(alpha, 1), befriend(alpha, 2)
+    admin = agent_of(alpha.node, "admin", "--command", "/admin")
+    yield
+    print(refusal(admin.MergeEntities, group_id="alpha", winner_uuid=person, loser_uuids=[same],
+                  reason="x", confirm=True))
+    yield
+
+
+@offence
+def long_lists_in_many_nodes(alpha):
+    yield
+    again_and_again(4, alpha.ExecuteCypher, **script(
+        "UNWIND $ids AS id CREATE (n {uuid: id, group_id: $group_id, x: $xs})",
+        xs=list(range(1536)), ids=[id_of(100_000 + i) for i in range(2000)]))
+    yield
+
+
+@offence
+def texts_of_many_words(alpha):
+    words = "".join(f"{word:04x} " for word in range(150_000))
+    yield
+    print(refusal(alpha.ExecuteCypher, **script(
+        "UNWIND $ids AS id CREATE (:Entity {uuid: id, group_id: $group_id, name: 'x', summary: $words})",
+        words=words, ids=[id_of(100_000 + i) for i in range(10)])))
+    yield
+
+
+@offence
+def siblings_by_the_thousand(alpha):
+    root = alpha.UpsertTree(group_id="alpha", root_name="x").uuid
+    for _ in range(10):  # as many as a node may have
+        accepts(alpha.UpsertTree, group_id="alpha", root_uuid=root,
+                children=[{"name": os.urandom(9).hex()} for _ in range(5000)])
+    yield
+    again_and_again(16, lambda: alpha.AddChild(group_id="alpha", parent_uuid=root, name=os.urandom(9).hex()))
+    yield
+
+
+@offence
+def scripts_that_only_compute(alpha):
+    yield
+    again_and_again(8 * os.cpu_count(), alpha.ExecuteCypher, **script(
+        f"{PRODUCT} WITH x, y, z WHERE x + y = z RETURN count(*)", xs=list(range(400))))
+    yield
+    eventually(lambda: running_threads(alpha.node) < 3 * os.cpu_count(), PATIENCE)
+
+
+@offence
+def packs_that_trickle(alpha):
+    """From a tenant with four groups."""
+    def trickle(group, id):
+        yield {"header": {"operation_id": id, "inspect": {"recipient_group_id": group}}}
+        for offset in itertools.count():
+            yield {"operation_id": id, "offset": offset, "bytes": b"x"}
+            time.sleep(10)
+    agents = [agent_of(alpha.node, name, "--command", "/memory", "--group", name)
+              for name in ("alpha-1", "alpha-2", "alpha-3", "alpha-4")]
+    for agent in agents:
+        agent.ListGoals(group_id=agent.grant["group"])
+    inspect = alpha.channel.stream_unary("/kelbrant.v1.PackService/InspectPack",
+                                         lambda fields: pack_pb2.PackChunk(**fields).SerializeToString())
+    yield
+    calls = [inspect.future(trickle(agent.grant["group"], str(i)),
+                            metadata=[("ucan-invocation-bin", agent.invocation("/memory/pack/read"))])
+             for agent in agents for i in range(4)]
+    yield
+    print(sum(not call.done() for call in calls), "packs are still on their way")
+
+
+@check
+def what_others_have_does_not_slow_lists():
+    with tenants("alpha", "beta") as (_, alpha, beta):
+        beta.commands = COMMANDS
+
+        def quickest(list):
+            def once():
+                began = time.monotonic()
+                list(group_id="beta")
+                return time.monotonic() - began
+            return min(once() for _ in range(20))
+
+        lists = beta.ListGoals, beta.FindProcedures, beta.ListConflicts
+        before = [quickest(list) for list in lists]
+        for first in range(1, 50_000, 5000):
+            alpha.ExecuteCypher(**script(
+                "UNWIND $ids AS id CREATE (:Goal|Procedure|Conflict {uuid: id, group_id: $group_id})",
+                ids=[id_of(first + i) for i in range(5000)]))
+        after = [quickest(list) for list in lists]
+        print(before, after)
+        assert all(now < 3 * earlier + 0.002 for now, earlier in zip(after, before))
+
+
+# --- What goes on after its caller has left ---
+
+@offence
+def reviews_without_end(alpha):
+    reviews = [{"reviewer_id": "x", "content": "x"}] * 200_000
+    yield
+    call = begun(alpha).AddEpisode(group_id="alpha", session_id="monday", content=b"x",
+                                   attached_reviews=reviews)
+    yield
+    call.cancel()
+
+
+@offence
+def delegations_that_are_put_by_many(alpha):
+    many = [delegation(alpha) for _ in range(2000)]
+    yield
+    calls = [begun(alpha).Put(delegations=many) for _ in range(64)]
+    yield
+    for call in calls:
+        call.cancel()
+
+
+@offence
+def the_context_of_a_long_talk(alpha):
+    for _ in range(64):
+        alpha.AddEpisode(group_id="alpha", session_id="monday", content=b"Tea. " * (4 * MIB // 5 - 100),
+                         enrich_mode="ENRICH_MODE_DISABLED")
+    yield
+    call = begun(alpha).GetMemoryContext(group_id="alpha", session_id="monday", brief_mode=2,
+                                         focus_query="tea")
+    yield
+    call.cancel()
+
+
+# --- What is stored for a caller ---
+
+def delegation(agent, **fields):
+    """One that the agent has made for itself."""
+    envelope = seal(agent.key, "ucan/dlg@1.0.0-rc.1", {
+        "iss": agent.grant["audience"], "aud": agent.grant["audience"], "sub": agent.grant["subject"],
+        "cmd": "/memory", "pol": [], "exp": None, "nbf": None, "meta": {}, "nonce": os.urandom(16), **fields})
+    return {"cid": bytes.fromhex("01711220") + hashlib.sha256(envelope).digest(), "envelope": envelope}
+
+
+@check
+def what_is_stored_for_a_caller_has_an_end():
+    with tenants("alpha") as (_, alpha):
+        alpha.ListGoals(group_id="alpha")
+        passing = delegation(alpha, exp=int(time.time()) + 2)
+        alpha.Put(delegations=[passing])
+        eventually(lambda: not alpha.Get(cids=[passing["cid"]]).delegations)
+        assert refusal(alpha.TriggerDream, group_id="alpha", op=1, params=bytes(1 * MIB)) != "none"
+
+
+# --- Scripts ---
+
+MANY = 100_000
+
+
+def listed(item, count=MANY):
+    return ", ".join(item.format(i) for i in range(count))
+
+
+def any_of(test, doublings):
+    for _ in range(doublings):
+        test = f"({test} OR {test})"
+    return test
+
+
+# `s` has 32 MiB of equal letters, and `h` half of it: `h + 'b'` is the worst text to search for.
+DOUBLED = "UNWIND ['aa'] AS h" + " WITH h + h AS h" * 23 + " WITH h, h + h AS s"
+
+# Scripts that would run for minutes without limits.
+ENDLESS = {
+    "a search in a text": f"{DOUBLED} RETURN s CONTAINS (h + 'b')",
+    "a split": f"{DOUBLED} RETURN size(split(s, h + 'b'))",
+    "many looks at one text": f"{DOUBLED} RETURN {listed('size(s) AS c{}')}",
+    "operators on one text": f"{DOUBLED} RETURN 1{' + size(s)' * 4000}",
+    "copies of one text": f"{DOUBLED} WITH {listed('s AS c{}')} RETURN 1",
+    "sort keys": f"UNWIND [1, 2] AS x RETURN {listed('x + {0} AS c{0}', 60_000)}, count(*) "
+                 f"ORDER BY {listed('x + {}', 60_000)}",
+    "sorted rows": "UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs[..30] AS z RETURN x, y ORDER BY y, -x, z",
+    "list comprehensions": f"UNWIND [1] AS x RETURN {listed('[y IN [x] | y]', 2 * MANY)}",
+    "map entries": f"UNWIND $xs AS x RETURN {{{', '.join(f'k{i}: x' for i in range(3 * MANY, 0, -1))}}}",
+    "labels": f"MATCH (n) SET n{''.join(f':L{i}' for i in range(2 * MANY))}",
+    "properties": f"MATCH (n) CREATE ({{uuid: n.uuid, {', '.join(f'k{i}: 1' for i in range(3 * MANY, 0, -1))}}})",
+    "rows": "MATCH (n) UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z SET n.x = x",
+    "the plan of a test": f"MATCH (a){'-[]->()' * 4900}-[]->(z) WHERE {any_of('z.x = 1', 17)} RETURN z",
+}
+
+
+def work_after(node):
+    """The processor time that the node takes from now on until it rests."""
+    before = last = processor_seconds(node)
+    while True:
+        time.sleep(0.3)
+        now = processor_seconds(node)
+        if now - last < 0.03:
+            return now - before
+        assert now - before < 10, "the node goes on working"
+        last = now
+
+
+@check
+def no_script_outlives_its_caller():
+    with Node() as node:
+        node.client.ExecuteCypher(query="CREATE (:Entity {uuid: '00000000-0000-0000-0000-000000000001'})")
+        execute = node.client.channel.unary_unary("/kelbrant.v1.QueryService/ExecuteCypher",
+                                                  query_pb2.CypherRequest.SerializeToString)
+        late = {}
+        for name, script in ENDLESS.items():
+            for patience in (0.5, 2):
+                request = query_pb2.CypherRequest(query=script, params=struct(xs=list(range(300))))
+                outcome = "OK"
+                try:
+                    execute(request, timeout=patience)
+                except grpc.RpcError as error:
+                    outcome = f"{error.code()} {error.details()[:100]}"
+                took = work_after(node)
+                print(f"{name}, {patience} s: {took:.2f} s more; {outcome}")
+                if took > 1:
+                    late[name] = took
+        expect(late, {})
+
+
+@check
+def a_search_by_words_has_a_most_of_terms():
+    with Node() as node:
+        quoted = '"' + "-".join(f"word{i}" for i in range(300_000)) + '"'
+        try:
+            node.client.ExecuteCypher(
+                query="CALL db.index.fulltext.queryNodes('episode_content', $text, {limit: 3})",
+                params=struct(text=quoted))
+            code = None
+        except grpc.RpcError as error:
+            code = error.code()
+        expect(code, grpc.StatusCode.INVALID_ARGUMENT)

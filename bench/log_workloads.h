@@ -142,7 +142,8 @@ inline void scrape(const std::string& dir) {
     }
     must(txn.commit());
   }
-  node::NodeMetrics metrics(std::make_shared<cluster::Coordinator>(engine));
+  node::NodeMetrics metrics(std::make_shared<cluster::Coordinator>(engine),
+                            std::make_shared<inference::SharedRoleRegistry>());
   const double first = seconds_of([&] { metrics.page(); });
   const double all = seconds_of([&] {
     for (int page = 0; page < 100; ++page) metrics.page();

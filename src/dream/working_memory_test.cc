@@ -25,7 +25,8 @@ class WorkingMemory : public graph::ShardTest {
   }
 
   std::vector<WorkingTurn> view(float min_attention = 0) const {
-    return must(in_txn(working_memory_view, kSession, kNow, min_attention));
+    const auto keep_all = [](size_t) { return true; };
+    return must(in_txn(working_memory_view, kSession, kNow, min_attention, keep_all));
   }
 
   std::vector<uint64_t> seqs(float min_attention = 0) const {

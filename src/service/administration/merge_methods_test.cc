@@ -126,7 +126,7 @@ TEST_F(MergeMethodsTest, WhatWasSaidOfBothInTheSameWordsBecomesOneFact) {
   auto put = [&, number = 20](int who, std::string fact,
                               wire::Map<std::string, pb::PValue> attributes = {}) mutable {
     must(node.engine().commit(
-        exec::CommitMode::kShared,
+        exec::CommitMode::kBackground,
         {.effects = {pb::Effect::put_edge({.edge_uuid = numbered_uuid(++number).to_bytes(),
                                            .etype = graph::etypes::kRelatesTo,
                                            .src = numbered_uuid(who).to_bytes(),

@@ -44,8 +44,8 @@ Page plain_text(std::string_view status, std::string text) {
 
 bool is_read(Verb verb) { return verb == Verb::kGet || verb == Verb::kHead; }
 
-// The page says how to reach the node's port from the page's own host, as in "https:50051", unless the
-// port is 0 and still unknown: then it has to guess.
+// The page says how to reach the node's port from the page's own host, as in "https:50051", unless
+// the port is 0 and still unknown: then it has to guess.
 std::string page_for(const Assets& assets, std::string_view node_url) {
   const Asset* file = assets.get("index.html");
   if (file == nullptr) return {};
@@ -71,8 +71,9 @@ const Asset* Assets::get(std::string_view path) const {
   return found != files_.end() && found->path == wanted ? &*found : nullptr;
 }
 
-edge::ServeResult<std::shared_ptr<ConsoleServer>> ConsoleServer::start(
-    std::string_view address, Assets assets, std::string_view node_url) {
+edge::ServeResult<std::shared_ptr<ConsoleServer>> ConsoleServer::start(std::string_view address,
+                                                                       Assets assets,
+                                                                       std::string_view node_url) {
   edge::Listener listener = TRY(edge::Listener::bind(address));
   return std::shared_ptr<ConsoleServer>(
       new ConsoleServer(std::move(listener), assets, page_for(assets, node_url)));

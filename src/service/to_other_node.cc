@@ -14,7 +14,8 @@ namespace {
 
 constexpr std::string_view kHeader = "kelbrant-node";
 
-// Other nodes take this much without a loan of memory, for which full nodes would wait for each other.
+// Other nodes take this much without a loan of memory, for which full nodes would wait for each
+// other.
 constexpr size_t kMaxRequestBytes = 60 << 10;
 
 // Both nodes keep a thread for the call.
@@ -29,17 +30,19 @@ struct Encoded {
 const wire::MessageType Encoded::kType{
     .name = "Encoded",
     .full_name = "Encoded",
-    .read = [](void* record, const char* at, const char* end, wire::runtime::Reader&) {
-      static_cast<Encoded*>(record)->bytes.append(at, end);
-      return end;
-    },
+    .read =
+        [](void* record, const char* at, const char* end, wire::runtime::Reader&) {
+          static_cast<Encoded*>(record)->bytes.append(at, end);
+          return end;
+        },
     .sort_maps = nullptr,
     .print = nullptr,
     .size = [](const void* record) { return static_cast<const Encoded*>(record)->bytes.size(); },
-    .write = [](const void* record, char* end) {
-      const Bytes& bytes = static_cast<const Encoded*>(record)->bytes;
-      return std::ranges::copy_backward(bytes, end).out;
-    },
+    .write =
+        [](const void* record, char* end) {
+          const Bytes& bytes = static_cast<const Encoded*>(record)->bytes;
+          return std::ranges::copy_backward(bytes, end).out;
+        },
     .check = nullptr};
 
 edge::Result<> pass_on(edge::RawCall& call, const ClusterPeers& peers, const pb::NodeInfo& node,
@@ -51,8 +54,8 @@ edge::Result<> pass_on(edge::RawCall& call, const ClusterPeers& peers, const pb:
                     kMaxRequestBytes, node.node_id)));
   }
   const wire::Method<Encoded, Encoded, wire::Streaming::kNone> method{call.path()};
-  Encoded reply = TRY(peers.ask(caller, node, method, request,
-                                {.timeout = kTimeout, .stop = call.stop_token()}));
+  Encoded reply = TRY(
+      peers.ask(caller, node, method, request, {.timeout = kTimeout, .stop = call.stop_token()}));
   return call.write(std::move(reply.bytes));
 }
 

@@ -1,5 +1,5 @@
-// A caller who reaches only this node, such as a browser, can have it pass on a call to another one:
-// that which leads the group, as the refusal of the first attempt has said. The header
+// A caller who reaches only this node, such as a browser, can have it pass on a call to another
+// one: that which leads the group, as the refusal of the first attempt has said. The header
 // `kelbrant-node` names it by its id.
 
 #pragma once

@@ -120,7 +120,7 @@ function Pipelines({ list }: { list: PipelineStatusList }) {
                   <Badge tone="warn">waiting</Badge> {shard.reason}.{" "}
                   <a href={linkTo("providers")}>See Providers</a>
                 </>
-              ) : shard.members.every(isReady) ? (
+              ) : outagesOf([shard]).length === 0 ? (
                 <Badge tone="good">working</Badge>
               ) : (
                 <Badge tone="warn">held up</Badge>

@@ -121,14 +121,17 @@ function Verdict(props: {
       </>,
     );
   }
-  for (const outage of outagesOf(learning.shards)) {
+  const outages = outagesOf(learning.shards);
+  for (const outage of outages) {
     problems.push(
       <>
         {outage}. <a href={linkTo("providers")}>See Providers</a>
       </>,
     );
   }
-  const stuck = operations.ops.filter((operation) => operation.error);
+  const stuck = operations.ops.filter(
+    ({ error }) => error && !outages.some((outage) => outage.endsWith(error)),
+  );
   if (stuck.length > 0) {
     problems.push(
       <>

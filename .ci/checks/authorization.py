@@ -100,6 +100,24 @@ def a_revoked_grant_ends_on_every_node():
         for agent in agents:
             eventually(lambda: refusal(agent.GetSessionBuffer, **TURNS).startswith(("none", "UNAVAILABLE: not")))
         commands = {"Revoke": "/admin/revoke", "GetLlmUsage": "/admin"}
+        # Each passes on what is meant for that one, which checks the agent's right itself.
+        def serving():
+            return [str(id) for id, agent in enumerate(agents)
+                    if refusal(agent.GetSessionBuffer, **TURNS) == "none"]
+
+        def reaches_all(node):
+            for channel in channels:
+                agent = Agent(*files, channel)
+                own = agent.headers
+                agent.headers = lambda method: [*own(method), ("kelbrant-node", node)]
+                if refusal(agent.GetSessionBuffer, **TURNS) != "none":
+                    return False
+                assert "does not cover" in refusal(agent.GetSessionBuffer,
+                                                   **{**TURNS, "group_id": "work"})
+            return True
+
+        eventually(lambda: any(reaches_all(node) for node in serving()))
+
         admins = [Agent(*admin, channel, commands) for channel in channels]
         # The others are asked in the operator's name, and have not seen that grant yet.
         eventually(lambda: list(admins[0].GetLlmUsage().nodes_reported) == [0, 1, 2])

@@ -14,7 +14,7 @@ import uuid
 from authorization import keygen
 from enrichment import STORY, search, tell
 from harness import (KELBRANT, REPOSITORY, Cluster, FreePort, ModelServer, Node, accepts, check,
-                     configure, eventually, expect, read, run, struct)
+                     configure, eventually, expect, group_on, read, run, struct)
 from pack import cid_text, sign, teach
 from pack_install import GatedNode
 
@@ -205,7 +205,27 @@ def the_console_shows_what_a_turn_waits_for():
         configure(node, models)
         models.script({"route": "chat", "delay": 600})
         turn = node.client.AddEpisode(group_id="ada", session_id="chat", content=b"I like tea.")
-        drive("health", node, turn=turn.episode_uuid)
+
+        def kill_models():
+            models.process.kill()
+
+        drive("health", node, {"kill models": kill_models}, turn=turn.episode_uuid)
+
+
+@check
+def the_console_says_what_a_grant_leaves_hidden():
+    with GatedNode(console=FreePort()) as node:
+        os.rename("keys/custodian.key", "custodian.key")
+        teach(node.agent, "Ada", "lives in", "London")
+        node.agent.commands = {"AddEpisode": "/memory/write/episode"}
+        node.agent.AddEpisode(group_id="home", session_id="chat", content=b"I live in London.")
+        drive("hidden", node, {"run": run_shown})
+
+
+@check
+def the_console_calls_a_node_with_tls():
+    with Node("--tls", "auto", console=FreePort()) as node:
+        drive("tls", node)
 
 
 @check
@@ -283,5 +303,10 @@ def a_change_of_leader_shows():
     for node in cluster.nodes:
         node.console = FreePort()
     with cluster:
+        groups = [group_on(shard, 3) for shard in (1, 2, 3)]
+        for group in groups:
+            cluster.call("ExecuteCypher", query="CREATE (:Entity {group_id: $group_id, uuid: $id, name: $group_id})",
+                         params=struct(group_id=group, id=str(uuid.uuid4())))
         drive("leaders", cluster.nodes[0], {"kill": lambda id: cluster.nodes[id].kill()},
+              groups=groups,
               ports=[node.address.split(":")[1] for node in cluster.nodes])

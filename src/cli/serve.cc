@@ -6,6 +6,7 @@
 #include <string_view>
 #include <utility>
 
+#include <fmt/format.h>
 #include <sys/resource.h>
 #include <unistd.h>
 
@@ -38,9 +39,9 @@ ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
 
 // Null if it cannot listen at the address. The node then runs without a console.
 std::shared_ptr<node::ConsoleServer> start_console(const std::string& address,
-                                                   std::string_view node_address) {
+                                                   std::string_view node_url) {
   progress_line("kelbrant serve: admin UI on http://{}", address);
-  auto console = node::ConsoleServer::start(address, node::console_assets(), node_address);
+  auto console = node::ConsoleServer::start(address, node::console_assets(), node_url);
   if (console) {
     const auto metrics = std::make_shared<node::NodeMetrics>();  // until the node has its own
     (*console)->serve_metrics([metrics] { return metrics->page(); });
@@ -83,7 +84,10 @@ ExitStatus run_serve(Words words) {
   auto args = ServeArgs::parse(flags->rest);
   if (!args) return refuse(args.error().message());
   std::shared_ptr<node::ConsoleServer> console;
-  if (args->ui_listen) console = start_console(*args->ui_listen, args->listen);
+  if (args->ui_listen) {
+    const std::string_view scheme = args->cluster.has_tls() ? "https" : "http";
+    console = start_console(*args->ui_listen, fmt::format("{}://{}", scheme, args->listen));
+  }
   if (!args->minimal && !args->cluster.names_a_cluster()) {
     args->cluster.stand_alone(args->listen);
     progress_line(

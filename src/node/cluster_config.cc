@@ -153,7 +153,7 @@ ConfigResult<std::optional<authz::Ed25519SigningKey>> ClusterConfig::custodian_s
 
 ConfigResult<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(
     const std::string& data_dir) const {
-  if (!tls || std::holds_alternative<NoTls>(*tls)) return nullptr;
+  if (!has_tls()) return nullptr;
   raft::TlsResult<std::shared_ptr<const raft::NodeTls>> material;
   if (const auto* manual = std::get_if<ManualTls>(&*tls)) {
     if (!manual->ca && !peers.empty()) {

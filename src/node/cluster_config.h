@@ -72,10 +72,10 @@ struct ClusterConfig {
   // the data directory.
   ConfigResult<std::shared_ptr<const raft::NodeTls>> node_tls(const std::string& data_dir) const;
 
+  bool has_tls() const { return tls && !std::holds_alternative<NoTls>(*tls); }
+
   // Whether clients must pass a gate, but without TLS anyone can pass for another node.
-  bool has_gated_plaintext() const {
-    return custodian_pubkey && (!tls || std::holds_alternative<NoTls>(*tls));
-  }
+  bool has_gated_plaintext() const { return custodian_pubkey && !has_tls(); }
 
   // An error for such a node, which may have peers only if the operator has switched TLS off.
   ConfigResult<> check_peers_allowed() const;

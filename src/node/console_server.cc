@@ -44,15 +44,18 @@ Page plain_text(std::string_view status, std::string text) {
 
 bool is_read(Verb verb) { return verb == Verb::kGet || verb == Verb::kHead; }
 
-// The page names the node's port, unless that is 0 and still unknown: then it has to guess.
-std::string page_for(const Assets& assets, std::string_view node_address) {
+// The page says how to reach the node's port from the page's own host, as in "https:50051", unless
+// the port is 0 and still unknown: then it has to guess.
+std::string page_for(const Assets& assets, std::string_view node_url) {
   const Asset* file = assets.get("index.html");
   if (file == nullptr) return {};
   std::string page(file->data.begin(), file->data.end());
-  const auto node = raft::host_port(node_address);
+  const auto node = raft::host_port(node_url);
   const size_t end_of_head = page.find("</head>");
   if (node && node->port != 0 && end_of_head != std::string::npos) {
-    page.insert(end_of_head, fmt::format(R"(<meta name="node-port" content="{}" />)", node->port));
+    const std::string_view scheme = node_url.substr(0, node_url.find(':'));
+    page.insert(end_of_head,
+                fmt::format(R"(<meta name="node-port" content="{}:{}" />)", scheme, node->port));
   }
   return page;
 }
@@ -68,11 +71,12 @@ const Asset* Assets::get(std::string_view path) const {
   return found != files_.end() && found->path == wanted ? &*found : nullptr;
 }
 
-edge::ServeResult<std::shared_ptr<ConsoleServer>> ConsoleServer::start(
-    std::string_view address, Assets assets, std::string_view node_address) {
+edge::ServeResult<std::shared_ptr<ConsoleServer>> ConsoleServer::start(std::string_view address,
+                                                                       Assets assets,
+                                                                       std::string_view node_url) {
   edge::Listener listener = TRY(edge::Listener::bind(address));
   return std::shared_ptr<ConsoleServer>(
-      new ConsoleServer(std::move(listener), assets, page_for(assets, node_address)));
+      new ConsoleServer(std::move(listener), assets, page_for(assets, node_url)));
 }
 
 ConsoleServer::ConsoleServer(edge::Listener listener, Assets assets, std::string page)

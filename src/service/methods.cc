@@ -11,6 +11,7 @@
 #include "inference/role_registry.h"
 #include "pack/fetch/fetcher.h"
 #include "service/models/model_config.h"
+#include "service/to_other_node.h"
 #include "settings/resolver.h"
 
 namespace kelbrant::service {
@@ -44,9 +45,16 @@ template std::shared_ptr<const pack::HttpsFetcher> plain();
 #undef METHOD_GROUP
 
 void add_methods(const Collaborators& node, edge::Routes& routes) {
-#define METHOD_GROUP(name) name(node, routes);
+  edge::Routes own;
+#define METHOD_GROUP(name) name(node, own);
 #include "service/method_groups.inc"
 #undef METHOD_GROUP
+  const auto peers = ClusterPeers::of(node);
+  for (const auto& [path, route] : own.table()) {
+    const bool may_go_on = peers && route.kind == edge::CallKind::kUnary && route.options.may_block;
+    routes.add_raw(path, route.kind, route.options,
+                   may_go_on ? or_pass_on(peers, node.delegations, route.handler) : route.handler);
+  }
 }
 
 }  // namespace kelbrant::service

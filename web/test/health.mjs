@@ -1,6 +1,6 @@
 // An operator finds out what a turn waits for, and what has happened to it.
 
-import { address, given, inBrowser, picture } from "./browser.mjs";
+import { address, ask, given, inBrowser, picture } from "./browser.mjs";
 
 await inBrowser(async (page) => {
   await page.goto(address("health?group=ada"));
@@ -9,4 +9,15 @@ await inBrowser(async (page) => {
   await page.getByRole("button", { name: `History of ${given.turn}` }).click();
   await page.getByRole("dialog").getByText("pending → context retrieved").waitFor();
   await picture(page, "health-history");
+
+  // The node knows from its own calls that a model does not answer, and no view says otherwise.
+  await ask("kill models");
+  for (const view of ["overview", "health", "providers"]) {
+    await page.goto(address(view));
+    await page.getByText(/^The model default:stand-in-chat has not answered since /).waitFor();
+    await picture(page, `outage-${view}`);
+  }
+
+  await page.goto(address("health?group=adda"));
+  await page.getByText("Nothing is known of a group “adda”").waitFor();
 });

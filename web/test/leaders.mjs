@@ -1,6 +1,7 @@
-// In a cluster, the leader of a shard ends, and the view shows the next one.
+// In a cluster, one console shows the groups of all leaders. One of these ends, and the view shows the
+// next one.
 
-import { address, ask, given, inBrowser } from "./browser.mjs";
+import { address, ask, equal, given, inBrowser } from "./browser.mjs";
 
 const deadline = Date.now() + 300_000; // on a busy machine elections take their time
 
@@ -21,6 +22,18 @@ await inBrowser(async (page) => {
   // Of the three shards, and of the group that keeps the cluster's metadata.
   const allLed = (shown) => shown.length === 4 && shown.every((leader) => leader >= 0);
   await until(allLed);
+
+  // Whoever leads its shard, a group can be read here; and what was read of one is not shown for another.
+  for (const group of given.groups) {
+    await page.goto(address(`cypher?group=${group}`));
+    await page.getByText(`$group_id is ${group}`).waitFor();
+    equal(await page.getByRole("region", { name: "1 row" }).count(), 0);
+    await page.getByRole("button", { name: "Run", exact: true }).click();
+    await page.getByRole("cell", { name: group, exact: true }).waitFor();
+  }
+  await page.goto(address("cluster"));
+  await until(allLed);
+
   const [lost] = await leaders();
   const survivor = given.ports[(lost + 1) % 3];
   await page.goto(address("cluster", survivor));

@@ -118,6 +118,8 @@ await inBrowser(async (page) => {
   }
   await keys.press("Escape");
   await page.getByRole("dialog").waitFor({ state: "hidden" });
+  // Who has closed a dialog goes on from where it was opened.
+  equal(await page.locator(":focus").textContent(), "Delete all groups");
   equal(await ask("remembers"), true);
   await press("Delete the group ada");
   await type("Type ada to confirm", "ada");

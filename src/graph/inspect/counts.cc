@@ -180,7 +180,9 @@ Result<MemoryCounts> count_memory(const Store& store, uint32_t shard) {
     const auto turn = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(row));
     ++counts.turns;
     if (is_waiting(turn)) ++counts.waiting;
-    if (turn.state == pb::EnrichState::kFailed) ++counts.failed;
+    if (turn.state != pb::EnrichState::kFailed) return {};
+    ++counts.failed;
+    counts.failed_group = turn.group_id;
     return {};
   };
   rivize::Txn txn = store.begin();

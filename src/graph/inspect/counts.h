@@ -35,6 +35,7 @@ struct MemoryCounts {
   uint64_t waiting = 0;  // of the turns, for enrichment
   uint64_t failed = 0;   // of the turns
   uint64_t facts = 0;
+  std::string failed_group;  // that of one of the failed turns
 
   bool operator==(const MemoryCounts&) const = default;
 };

@@ -76,7 +76,7 @@ TEST_F(Counting, TheMemoryIsCountedByWhatBecomesOfEachTurn) {
   uint64_t next = 0;
   const auto add = [&](pb::EnrichState state, pb::EnrichMode mode = {}) {
     put_record(Cf::kEnrichment, keys::uuid_key(kShard, numbered_uuid(next++)),
-               pb::EnrichCheckpoint{.state = state, .enrich_mode = mode});
+               pb::EnrichCheckpoint{.state = state, .group_id = "g", .enrich_mode = mode});
   };
   add(pb::EnrichState::kPending);
   add(pb::EnrichState::kCommitted);
@@ -84,7 +84,7 @@ TEST_F(Counting, TheMemoryIsCountedByWhatBecomesOfEachTurn) {
   add(pb::EnrichState::kEnriched);
   add(pb::EnrichState::kFailed);
   EXPECT_EQ(must(count_memory(*store, kShard)),
-            (MemoryCounts{.turns = 5, .waiting = 2, .failed = 1}));
+            (MemoryCounts{.turns = 5, .waiting = 2, .failed = 1, .failed_group = "g"}));
   EXPECT_EQ(must(count_checkpoints_by_state(*store, kShard)).at(pb::EnrichState::kPending), 1);
 }
 

@@ -2,6 +2,7 @@
 #include "cluster/testing/test_cluster.h"
 #include "dream/jobs.h"
 #include "enrich/memory_ops.h"
+#include "meta/initial_placement.h"
 #include "meta/routing.h"
 #include "service/testing/test_node.h"
 #include "storage/testing/samples.h"
@@ -178,6 +179,16 @@ TEST_F(InspectionMethods, SayWhatIsWrongWithARequest) {
             "http://h:7");
   const auto details = must(wire::decode<pb::RoutingError>(elsewhere.error().details));
   EXPECT_EQ(details.detail.not_leader()->leader_node, 7);
+}
+
+TEST(GroupStats, AreNeverThoseOfAnotherShard) {
+  const TempDir dir;
+  const uint32_t elsewhere = 9;
+  const TestNode node(dir.path(),
+                      {.routing = std::make_shared<meta::RoutingCache>(
+                           meta::seed_multishard_routing_table({{}}, std::span(&elsewhere, 1)))});
+  EXPECT_THAT(error_text(node.call(AdminInspectService::kGetGroupStats, {.group_id = "g"})),
+              testing::HasSubstr("FAILED_PRECONDITION: shard 9 is not hosted by this node"));
 }
 
 TEST(ClusterStatus, NamesNoLeaderOfAReplicaThatHasStopped) {

@@ -119,8 +119,8 @@ class StoreInspection {
                                            const pb::GetGroupStatsRequest& request) {
     const std::string& group_id = request.group_id;
     TRY(require(!group_id.empty(), "group_id must not be empty"));
-    exec::Engine& engine = engine_for(group_id);
-    const uint32_t shard = engine.shard();
+    const uint32_t shard = owner_of(group_id);
+    exec::Engine& engine = *TRY(engine_of(shard));
     const auto figures = TRY(in_context(
         kReadingStats, figures_.at(shard).get([&engine] { return read_figures(engine); })));
     pb::GroupStats stats{.group_id = group_id,
@@ -151,11 +151,12 @@ class StoreInspection {
     return in_context(kReadingStats, memory_.get([&]() -> graph::Result<pb::MemoryOverview> {
       pb::MemoryOverview memory;
       for (const auto& engine : engines()) {
-        const auto counts = TRY(graph::count_memory(engine->store(), engine->shard()));
+        auto counts = TRY(graph::count_memory(engine->store(), engine->shard()));
         memory.turns += counts.turns;
         memory.waiting += counts.waiting;
         memory.failed += counts.failed;
         memory.facts += counts.facts;
+        if (counts.failed > 0) memory.failed_group = std::move(counts.failed_group);
       }
       return memory;
     }));
@@ -204,10 +205,7 @@ class StoreInspection {
     const auto after = graph::Uuid16::from_bytes(request.page_token);
     TRY(require(after || request.page_token.empty(), "page_token must be empty or 16 bytes"));
     const uint32_t shard = request.shard_id == 0 ? owner_of(request.group_id) : request.shard_id;
-    const auto engine = std::ranges::find(engines(), shard, &exec::Engine::shard);
-    if (engine == engines().end()) return fail(not_hosted(shard));
-
-    const graph::Store& store = (*engine)->store();
+    const graph::Store& store = TRY(engine_of(shard))->store();
     rivize::Txn txn = store.begin();
     const uint32_t limit = request.page_size == 0 ? kPage : request.page_size;
     graph::EnrichmentCheckpointPage page = TRY(
@@ -232,10 +230,10 @@ class StoreInspection {
     return routing_->current()->shard_of(group_id);
   }
 
-  // The engine of the group's shard, or of this node's first shard if it does not host that one.
-  exec::Engine& engine_for(std::string_view group_id) const {
-    const auto engine = std::ranges::find(engines(), owner_of(group_id), &exec::Engine::shard);
-    return engine == engines().end() ? *engines().front() : **engine;
+  edge::Result<std::shared_ptr<exec::Engine>> engine_of(uint32_t shard) const {
+    const auto engine = std::ranges::find(engines(), shard, &exec::Engine::shard);
+    if (engine == engines().end()) return fail(not_hosted(shard));
+    return *engine;
   }
 
   // By their names. A group that lies on several shards is listed for each.

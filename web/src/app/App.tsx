@@ -10,6 +10,7 @@ import { Empty, Notice } from "../ui/parts";
 import { VIEWS, viewOf } from "../views";
 import { linkTo, useRoute } from "./route";
 import { SignIn } from "./SignIn";
+import { Unreachable } from "./Unreachable";
 
 export function App() {
   const reached = useStore(access);
@@ -38,6 +39,7 @@ export function App() {
 }
 
 function Console() {
+  const reached = useStore(access);
   const route = useRoute();
   const wish = useStore(signIn);
   const view = VIEWS.find(({ id }) => id === route.view) ?? VIEWS[0];
@@ -73,6 +75,7 @@ function Console() {
       </nav>
       <main className="stack" key={view.id}>
         {endpoint.notice && <Notice tone="warn">{endpoint.notice}</Notice>}
+        {reached.kind === "unreachable" && !wish && <Unreachable reason={reached.reason} />}
         {wish ? (
           <SignIn wish={wish} />
         ) : View ? (

@@ -1,8 +1,11 @@
 // Chooses the group that a view is about. The node lists only groups that it has learned from, so any
 // other name can be typed.
 
-import { useEffect, useId, useState } from "react";
+import type { GroupStats } from "@schema/admin_inspect_pb";
+import { useEffect, useId, useState, type ReactNode } from "react";
 import { inspect, quietly } from "../client/clients";
+import type { Poll } from "../client/live";
+import { Card, Empty, Loaded } from "../ui/parts";
 import { useParameter } from "./route";
 
 /** The chosen group, which all views share; empty without one. */
@@ -61,5 +64,27 @@ export function GroupChooser({ isOptional = false }: { isOptional?: boolean }) {
         ))}
       </datalist>
     </form>
+  );
+}
+
+/** Shows the figures of a group, or that it has none: for a mistyped name a node has only zeros. */
+export function LoadedGroup(props: {
+  poll: Poll<GroupStats>;
+  children: (stats: GroupStats) => ReactNode;
+}) {
+  return (
+    <Loaded poll={props.poll}>
+      {(stats) =>
+        stats.elementCount > 0n || stats.enrichQueueDepth > 0n ? (
+          props.children(stats)
+        ) : (
+          <Card>
+            <Empty title={`Nothing is known of a group “${stats.groupId}”`}>
+              No turn of it waits, and no model has learned from one. Is the name right?
+            </Empty>
+          </Card>
+        )
+      }
+    </Loaded>
   );
 }

@@ -8,7 +8,6 @@ import { useAction } from "../client/live";
 import {
   access,
   deviceIdentity,
-  endpoint,
   grants,
   saveGrants,
   signIn,
@@ -17,6 +16,7 @@ import {
 import { useStore } from "../client/store";
 import { Button, TextArea } from "../ui/form";
 import { Badge, Card, CopyButton, Id, Notice, Problem } from "../ui/parts";
+import { Unreachable } from "./Unreachable";
 
 export function SignIn({ wish }: { wish: SignInWish }) {
   const reached = useStore(access);
@@ -36,10 +36,7 @@ export function SignIn({ wish }: { wish: SignInWish }) {
     <div className="sign-in stack">
       <h1>Operator access</h1>
       {reached.kind === "unreachable" ? (
-        <Notice tone="warn">
-          No answer yet from the node at {endpoint.origin} ({reached.reason}). Trying again. If its
-          gRPC port is another one, add it to this page's address, as in ?grpc=7000.
-        </Notice>
+        <Unreachable reason={reached.reason} />
       ) : (
         wish.reason && <Notice tone="warn">The node refused a call: {wish.reason}</Notice>
       )}

@@ -18,13 +18,14 @@ import { DelegationService } from "@schema/delegation_pb";
 import { LlmConfigService } from "@schema/llm_config_pb";
 import { PackErrorDetailSchema, PackService } from "@schema/pack_pb";
 import { PromptService } from "@schema/prompts_pb";
-import { QueryService } from "@schema/query_pb";
+import { QueryService, RoutingErrorSchema } from "@schema/query_pb";
 import { SettingsService } from "@schema/settings_pb";
 import { fromBase64, toBase64 } from "./base64";
 import { isForGroup, needOf, requiredCommand, subjectOf, type CallSubject } from "./commands";
 import { detailOf, fetchWithDetails } from "./details";
 import {
   chooseGrant,
+  commandWith,
   delegateCommand,
   type Grant,
   type Need,
@@ -63,7 +64,7 @@ function missingGrant({ command, group }: Wanted): ConnectError {
 function signed(grant: Grant, need: Need, { packs }: CallSubject): string {
   const call = {
     subject: grant.subject,
-    command: need.command,
+    command: commandWith(grant, need),
     arguments: { ...(need.group ? { group_id: need.group } : {}), ...packs },
     proofs: grant.proofCids.map(fromBase64),
   };
@@ -163,11 +164,23 @@ const sign: Interceptor = (next) => async (request) => {
   }
 };
 
+/** Each group has one node that serves it. The others name it, and pass on what is meant for it. */
+const askLeader: Interceptor = (next) => async (request) => {
+  try {
+    return await next(request);
+  } catch (error) {
+    const refusal = detailOf(error, RoutingErrorSchema)?.detail;
+    if (request.stream || refusal?.case !== "notLeader" || !refusal.value.leaderAddr) throw error;
+    request.header.set("kelbrant-node", String(refusal.value.leaderNode));
+    return next(request);
+  }
+};
+
 const transport = createGrpcWebTransport({
   baseUrl: endpoint.origin,
   useBinaryFormat: true,
   fetch: fetchWithDetails,
-  interceptors: [sign],
+  interceptors: [sign, askLeader],
 });
 
 export const inspect = createClient(AdminInspectService, transport);

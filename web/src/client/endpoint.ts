@@ -1,5 +1,5 @@
-// Where the node's gRPC port is. The page comes from another address, and the node writes its port
-// into it. The page address can name another: `?grpc=7000` or `?grpc=https://node:7000`. The choice
+// Where the node's gRPC port is. The page comes from another address, and the node writes into it how
+// its port is called, as in "https:50051". The page address can name another: `?grpc=7000` or `?grpc=https://node:7000`. The choice
 // is kept.
 
 const KEY = "kelbrant.grpc";
@@ -12,11 +12,19 @@ export interface Choice {
   notice?: string;
 }
 
+/** The protocol and the port of the node, as its page says. */
+function ownPort(page: URL): [protocol: string, port: string] {
+  const written = document.querySelector<HTMLMetaElement>("meta[name=node-port]")?.content;
+  const [protocol = "", port = ""] = (written ?? "http:50051").split(":");
+  return [page.protocol === "https:" ? "https" : protocol, port];
+}
+
 /** `value` is a port number, or an origin with its protocol. */
 function originOf(value: string, page: URL): string | undefined {
   if (!value.includes("://")) {
     const port = /^\d{1,5}$/.test(value) ? Number(value) : 0;
-    return port > 0 && port < 65536 ? `${page.protocol}//${page.hostname}:${port}` : undefined;
+    const [protocol] = ownPort(page);
+    return port > 0 && port < 65536 ? `${protocol}://${page.hostname}:${port}` : undefined;
   }
   try {
     const url = new URL(value);
@@ -28,8 +36,8 @@ function originOf(value: string, page: URL): string | undefined {
 
 function ownOrigin(page: URL): string {
   if (page.port === "") return page.origin;
-  const port = document.querySelector<HTMLMetaElement>("meta[name=node-port]")?.content ?? "50051";
-  return `${page.protocol}//${page.hostname}:${port}`;
+  const [protocol, port] = ownPort(page);
+  return `${protocol}://${page.hostname}:${port}`;
 }
 
 export function chooseEndpoint(page: URL, store: Storage): Choice {

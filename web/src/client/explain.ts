@@ -12,9 +12,8 @@ export function explain(error: ConnectError): string {
     return `This node does not offer that: ${said}. Nodes started with --minimal lack the services that need a cluster; start it with plain “kelbrant serve” to have them all.`;
   }
   const routing = detailOf(error, RoutingErrorSchema)?.detail;
-  if (routing?.case === "notLeader" && routing.value.leaderAddr) {
-    const { leaderNode, leaderAddr } = routing.value;
-    return `${said} (node ${leaderNode} at ${leaderAddr} leads; open the console there)`;
+  if (routing?.case === "notLeader" && !routing.value.leaderAddr) {
+    return `the group's shard has no leader yet: try again in a moment (${said})`;
   }
   if (routing?.case === "resourceExhausted" && routing.value.retryAfterMs > 0) {
     return `${said} (try again in ${routing.value.retryAfterMs} ms)`;

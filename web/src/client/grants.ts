@@ -89,6 +89,22 @@ function covers(granted: string, command: string): boolean {
   return granted === "/" || granted === command || command.startsWith(granted + "/");
 }
 
+/** What scripts need. To write they can do with WRITING, and to read with any right below SCRIPT. */
+const SCRIPT = "/memory";
+const WRITING = "/memory/write";
+
+/** How well a grant fits, the best first: 0 if it does not allow the call. */
+function fit({ command }: Grant, need: Need): number {
+  if (covers(command, need.command)) return 3;
+  if (need.command !== SCRIPT || !covers(SCRIPT, command)) return 0;
+  return command === WRITING ? 2 : 1;
+}
+
+/** The command that a call with this grant is signed for. */
+export function commandWith(grant: Grant, need: Need): string {
+  return covers(grant.command, need.command) ? need.command : grant.command;
+}
+
 /** The subject that stands for a group: its name's FNV-1a hash. */
 function groupDid(group: string): string {
   let hash = 0xcbf29ce484222325n;
@@ -112,11 +128,14 @@ function isPinned({ packCids = [], diffCids = [] }: Grant): boolean {
 export function chooseGrant(grants: Grant[], need: Need): Grant | undefined {
   const { group } = need;
   return grants
-    .filter((grant) => covers(grant.command, need.command))
+    .filter((grant) => fit(grant, need) > 0)
     .filter((grant) => !group || grant.group === group || grant.subject === groupDid(group))
     .filter((grant) => allowsPacks(grant, need))
     .sort(
-      (a, b) => Number(isPinned(b)) - Number(isPinned(a)) || b.command.length - a.command.length,
+      (a, b) =>
+        Number(isPinned(b)) - Number(isPinned(a)) ||
+        fit(b, need) - fit(a, need) ||
+        b.command.length - a.command.length,
     )[0];
 }
 

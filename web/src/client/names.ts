@@ -1,7 +1,9 @@
 // Looks up the names of records, of which most answers give only ids.
 
+import { ConnectError } from "@connectrpc/connect";
 import { useEffect, useState } from "react";
 import { query } from "./clients";
+import { usePoll } from "./live";
 
 export interface Named {
   /** Its name, its fact, or what was said. */
@@ -19,16 +21,26 @@ const SCRIPTS = [
   "UNWIND $ids AS id MATCH ()-[r {uuid: id}]->() RETURN id, r.fact AS title, r.name AS detail, r.group_id AS whose",
 ];
 
-/** Without those that are not in the graph, or that the operator may not read. */
-export async function namesOf(ids: string[], group: string): Promise<Names> {
+export interface Found {
+  names: Names;
+  /** Why some could not be looked up. */
+  hidden?: ConnectError;
+}
+
+/** What is not in the graph has no name. */
+export async function namesOf(ids: string[], group: string): Promise<Found> {
   const names = new Map<string, Named>();
-  if (ids.length === 0) return names;
+  if (ids.length === 0) return { names };
   const params = { ids, ...(group ? { group_id: group } : {}) };
   const answers = await Promise.allSettled(
     SCRIPTS.map((script) => query.executeCypher({ query: script, params })),
   );
+  let hidden: ConnectError | undefined;
   for (const answer of answers) {
-    if (answer.status === "rejected") continue;
+    if (answer.status === "rejected") {
+      hidden = ConnectError.from(answer.reason);
+      continue;
+    }
     for (const { values } of answer.value.rows) {
       const [id = "", title = "", detail = "", whose = ""] = values.map(({ kind }) =>
         kind.case === "stringValue" ? kind.value : "",
@@ -38,19 +50,21 @@ export async function namesOf(ids: string[], group: string): Promise<Names> {
       names.set(id, { title, detail, group: whose, saidAt });
     }
   }
-  return names;
+  return { names, ...(hidden && { hidden }) };
 }
 
-/** As `namesOf`, for a list that changes. Looks up each id once, since the node counts reads. */
-export function useNames(ids: string[], group: string): Names {
+/** As `namesOf`, for a list that changes. It asks until each id has a name, and then no more, since the
+ * node counts reads. */
+export function useNames(ids: string[], group: string): Found {
   const [names, setNames] = useState<Names>(new Map());
-  const [asked] = useState(new Set<string>());
-  const missing = ids.filter((id) => !asked.has(id)).join();
+  const missing = ids.filter((id) => !names.has(id));
+  const { data } = usePoll(
+    5000,
+    () => namesOf(missing, group),
+    missing.length > 0 ? [group, ...missing].join("\n") : null,
+  );
   useEffect(() => {
-    if (!missing) return;
-    const wanted = missing.split(",");
-    for (const id of wanted) asked.add(id);
-    void namesOf(wanted, group).then((found) => setNames((known) => new Map([...known, ...found])));
-  }, [asked, group, missing]);
-  return names;
+    if (data?.names.size) setNames((known) => new Map([...known, ...data.names]));
+  }, [data]);
+  return { names, ...(data?.hidden && { hidden: data.hidden }) };
 }

@@ -1,6 +1,6 @@
 // Dialogs. Escape closes them, and the focus returns to where it was.
 
-import { useEffect, useId, useRef, useState, type FormEvent, type ReactNode } from "react";
+import { useId, useLayoutEffect, useRef, useState, type FormEvent, type ReactNode } from "react";
 import type { Action } from "../client/live";
 import { Button, TextField } from "./form";
 import { Problem } from "./parts";
@@ -17,7 +17,8 @@ export function Dialog(props: {
 }) {
   const dialog = useRef<HTMLDialogElement>(null);
   const id = useId();
-  useEffect(() => {
+  // Closes it while it is still in the page, or the focus would not return.
+  useLayoutEffect(() => {
     const opened = dialog.current;
     opened?.showModal();
     return () => opened?.close();

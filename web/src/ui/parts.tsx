@@ -71,12 +71,16 @@ export function Notice({ tone = "neutral", children }: { tone?: Tone; children: 
   );
 }
 
-/** Why something did not work, and how to get the right to it. Nothing without an error. */
-export function Problem({ error }: { error: ConnectError | undefined }) {
+/**
+ * Why something did not work, and how to get the right to it. Nothing without an error. `hides` names
+ * what is missing from a view that works otherwise.
+ */
+export function Problem({ error, hides }: { error: ConnectError | undefined; hides?: string }) {
   const wanted = error && wanting.get(error);
   return (
     error && (
-      <Notice tone="bad">
+      <Notice tone={hides ? "warn" : "bad"}>
+        {hides && `${hides} cannot be shown: `}
         {explain(error)}
         {wanted && (
           <div className="notice-action">

@@ -34,12 +34,23 @@ function readParameters(text: string): JsonObject {
 
 export default function Cypher() {
   const [group] = useGroup();
+  return (
+    <>
+      <ViewHead title="Cypher">
+        <GroupChooser />
+      </ViewHead>
+      <Script key={group} group={group} />
+    </>
+  );
+}
+
+function Script({ group }: { group: string }) {
   const [sample, setSample] = useKept("cypher.sample", SAMPLES[0]!);
   const [written, setWritten] = useKept<string | undefined>("cypher.script", undefined);
   const script = written ?? sampleFor(group, sample);
   const [parameters, setParameters] = useKept("cypher.parameters", "{}");
   const [problem, setProblem] = useState<string>();
-  const [answer, setAnswer] = useKept<Answer | undefined>("cypher.answer", undefined);
+  const [answer, setAnswer] = useKept<Answer | undefined>(`cypher.answer.${group}`, undefined);
   const [ran, setRan] = useState("");
   const form = useRef<HTMLFormElement>(null);
 
@@ -62,9 +73,6 @@ export default function Cypher() {
 
   return (
     <>
-      <ViewHead title="Cypher">
-        <GroupChooser />
-      </ViewHead>
       <Card
         title="Script"
         actions={SAMPLES.map((sample) => (

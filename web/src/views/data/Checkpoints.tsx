@@ -12,9 +12,6 @@ import { Table } from "../../ui/table";
 
 const PAGE = 20;
 
-/** The final states of a turn. Its text is looked up only then, since each is looked up once. */
-const SETTLED = [EnrichState.ENRICHED, EnrichState.FAILED];
-
 /** Where a page begins: after the last turn of the one before it. */
 const FIRST_PAGE = new Uint8Array();
 
@@ -53,20 +50,20 @@ function Pages({ group, shard }: { group: string; shard: string }) {
   const pageToken = pages.at(-1)!;
   const page = usePoll(
     5000,
-    async (options) => {
-      const shardId = shard
-        ? Number(shard)
-        : (await inspect.getGroupStats({ groupId: group }, options)).shardId;
-      const request = { groupId: group, shardId, pageToken, pageSize: PAGE };
+    (options) => {
+      const request = { groupId: group, shardId: Number(shard), pageToken, pageSize: PAGE };
       return inspect.listEnrichmentCheckpoints(request, options);
     },
     `${shard}\n${uuid(pageToken)}\n${group}`,
   );
-  const settled = page.data?.checkpoints.filter((turn) => SETTLED.includes(turn.state));
-  const names = useNames(settled?.map((turn) => uuid(turn.episodeUuid)) ?? [], group);
+  const { names, hidden } = useNames(
+    page.data?.checkpoints.map((turn) => uuid(turn.episodeUuid)) ?? [],
+    group,
+  );
   return (
     <>
       {page.data && <Problem error={page.error} />}
+      <Problem error={hidden} hides="What was said" />
       <Loaded poll={page}>
         {({ checkpoints, nextPageToken, shardId, appliedIndex }) => (
           <Table
@@ -90,7 +87,7 @@ function Pages({ group, shard }: { group: string; shard: string }) {
                     <>
                       <div className="excerpt">
                         {names.get(id)?.title ??
-                          (turn.state !== EnrichState.ENRICHED && (
+                          (!hidden && turn.state !== EnrichState.ENRICHED && (
                             <span className="weak">not in the graph yet</span>
                           ))}
                       </div>

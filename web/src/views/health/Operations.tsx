@@ -88,7 +88,7 @@ export function Operations({ group }: { group: string }) {
                 },
                 {
                   label: "Waits for",
-                  value: (op) => waitsFor(op.blockedOn),
+                  value: (op) => (op.error ? "another attempt" : waitsFor(op.blockedOn)),
                 },
                 {
                   label: "Attempt",

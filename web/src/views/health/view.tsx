@@ -1,8 +1,9 @@
 import type { GroupStats, PipelineStatusList } from "@schema/admin_inspect_pb";
-import { GroupChooser, useGroup } from "../../app/GroupChooser";
+import { GroupChooser, LoadedGroup, useGroup } from "../../app/GroupChooser";
 import { linkTo } from "../../app/route";
 import { inspect } from "../../client/clients";
 import { usePoll } from "../../client/live";
+import { isReady, outagesOf } from "../../client/outages";
 import { ago, count, microseconds, percent, ratio } from "../../ui/format";
 import { Badge, Bar, Card, Empty, Facts, Loaded, Stat, Stats, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
@@ -26,7 +27,7 @@ export default function Health() {
         <GroupChooser />
       </ViewHead>
       {group ? (
-        <Loaded poll={stats}>{(stats) => <Coherence stats={stats} />}</Loaded>
+        <LoadedGroup poll={stats}>{(stats) => <Coherence stats={stats} />}</LoadedGroup>
       ) : (
         <Card title="Coherence">
           <Empty title="Choose a group">
@@ -119,22 +120,27 @@ function Pipelines({ list }: { list: PipelineStatusList }) {
                   <Badge tone="warn">waiting</Badge> {shard.reason}.{" "}
                   <a href={linkTo("providers")}>See Providers</a>
                 </>
-              ) : (
+              ) : outagesOf([shard]).length === 0 ? (
                 <Badge tone="good">working</Badge>
+              ) : (
+                <Badge tone="warn">held up</Badge>
               ),
           },
           {
             label: "Models",
-            value: (shard) => shard.members.filter((member) => member.ok).length,
+            value: (shard) => shard.members.filter(isReady).length,
             show: (shard) => {
-              const failed = shard.members.filter((member) => !member.ok);
+              const faults = [
+                ...shard.members
+                  .filter((member) => !member.ok)
+                  .map((member) => `${member.role}, ${member.profileId}: ${member.error}`),
+                ...outagesOf([shard]),
+              ];
               return (
                 <>
-                  {shard.members.length - failed.length} of {shard.members.length} ready
-                  {failed.map((member) => (
-                    <div key={`${member.role} ${member.profileId}`}>
-                      {member.role}, {member.profileId}: {member.error}
-                    </div>
+                  {shard.members.filter(isReady).length} of {shard.members.length} ready
+                  {faults.map((fault) => (
+                    <div key={fault}>{fault}</div>
                   ))}
                 </>
               );

@@ -1,8 +1,9 @@
-import type {
-  ClusterStatus,
-  MemoryOpInfo,
-  MemoryOverview,
-  PipelineStatusList,
+import {
+  MemoryOpBlockedKind as Blocked,
+  type ClusterStatus,
+  type MemoryOpsSnapshot,
+  type MemoryOverview,
+  type PipelineStatusList,
 } from "@schema/admin_inspect_pb";
 import { NodeStatus } from "@schema/meta_pb";
 import type { ReactNode } from "react";
@@ -11,10 +12,14 @@ import { inspect } from "../../client/clients";
 import { leaderOf } from "../../client/leader";
 import { usePoll } from "../../client/live";
 import { hasLeft, useSilentNodes } from "../../client/nodes";
-import { count, counted } from "../../ui/format";
+import { outagesOf } from "../../client/outages";
+import { count, counted, microseconds } from "../../ui/format";
 import { Card, Loaded, Notice, Stat, Stats, ViewHead } from "../../ui/parts";
 
 const INTERVAL = 3000;
+
+/** After so many microseconds a model that has not answered yet is worth a word. */
+const LONG = 30_000_000n;
 
 export default function Overview() {
   const memory = usePoll(INTERVAL, (options) => inspect.getMemoryOverview({}, options));
@@ -35,7 +40,7 @@ export default function Overview() {
         <Verdict
           memory={memory.data!}
           learning={learning.data!}
-          operations={operations.data!.ops}
+          operations={operations.data!}
           health={health!}
         />
       )}
@@ -101,7 +106,7 @@ function healthOf(status: ClusterStatus, silent: bigint[]): Health {
 function Verdict(props: {
   memory: MemoryOverview;
   learning: PipelineStatusList;
-  operations: MemoryOpInfo[];
+  operations: MemoryOpsSnapshot;
   health: Health;
 }) {
   const { memory, learning, operations, health } = props;
@@ -116,12 +121,35 @@ function Verdict(props: {
       </>,
     );
   }
-  const stuck = operations.filter((operation) => operation.error);
+  const outages = outagesOf(learning.shards);
+  for (const outage of outages) {
+    problems.push(
+      <>
+        {outage}. <a href={linkTo("providers")}>See Providers</a>
+      </>,
+    );
+  }
+  const stuck = operations.ops.filter(
+    ({ error }) => error && !outages.some((outage) => outage.endsWith(error)),
+  );
   if (stuck.length > 0) {
     problems.push(
       <>
         Learning from {counted(stuck.length, "turn")} is held up: {stuck[0]!.error}.{" "}
         <a href={linkTo("health")}>See Health</a>
+      </>,
+    );
+  }
+  const asking = operations.ops.find(
+    ({ blockedOn, updatedUs }) =>
+      blockedOn?.kind === Blocked.LLM && operations.nowUs - updatedUs > LONG,
+  );
+  if (asking) {
+    problems.push(
+      <>
+        The {asking.blockedOn!.role} model has been at work on one turn for{" "}
+        {microseconds(operations.nowUs - asking.updatedUs)}.{" "}
+        <a href={linkTo("health", { group: asking.groupId })}>See Health</a>
       </>,
     );
   }
@@ -140,7 +168,7 @@ function Verdict(props: {
     problems.push(
       <>
         Learning from {counted(memory.failed, "turn")} has failed.{" "}
-        <a href={linkTo("data")}>See why in Data</a>
+        <a href={linkTo("data", { group: memory.failedGroup })}>See why in Data</a>
       </>,
     );
   }

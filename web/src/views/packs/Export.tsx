@@ -19,7 +19,6 @@ const CONTENT = [
   { category: PackContentCategory.PROCEDURE, label: "Procedures" },
   { category: PackContentCategory.REVIEW_GUIDE, label: "Reviews" },
   { category: PackContentCategory.STRUCTURAL_EDGE, label: "What belongs together" },
-  { category: PackContentCategory.PROVENANCE_EDGE, label: "Where it comes from" },
 ];
 
 // A pack file ends with its CID and a number of 4 bytes.

@@ -70,7 +70,7 @@ export function Embedder(props: {
         />
       ) : (
         <Empty title="No embedder">
-          Without one, memories are found by their words, and not by their meaning.
+          Without one nothing is learned from turns, and so none is found.
         </Empty>
       )}
       {isChoosing && (

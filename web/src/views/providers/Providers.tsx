@@ -25,8 +25,8 @@ export function Providers({ config, data }: { config: Poll<LlmConfig>; data: Llm
         <Card>
           <Empty title="No provider yet">
             <p>
-              Turns are kept, but nothing is learned from them: facts, searches by meaning and
-              summaries need a language model. Add a provider to begin.
+              Turns are kept, but nothing is learned from them, and no search finds them: both need
+              a language model and an embedder. Add a provider to begin.
             </p>
           </Empty>
         </Card>

@@ -1,7 +1,8 @@
 import { inspect, models } from "../../client/clients";
 import { usePoll } from "../../client/live";
+import { outagesOf } from "../../client/outages";
 import { ago, count } from "../../ui/format";
-import { Badge, Card, Loaded, ViewHead } from "../../ui/parts";
+import { Badge, Card, Loaded, Notice, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
 import { Embedder } from "./Embedder";
 import { Providers } from "./Providers";
@@ -13,9 +14,18 @@ export default function ProvidersView() {
   const config = usePoll(INTERVAL, (options) => models.getLlmConfig({}, options));
   const embedder = usePoll(INTERVAL, (options) => models.getEmbedderStatus({}, options));
   const reranker = usePoll(INTERVAL, (options) => models.getRerankerStatus({}, options));
+  const learning = usePoll(INTERVAL, (options) =>
+    inspect.getPipelineStatus({ allShards: true }, options),
+  );
   return (
     <>
       <ViewHead title="Providers" polls={[config, embedder]} />
+      {learning.data &&
+        outagesOf(learning.data.shards).map((outage) => (
+          <Notice key={outage} tone="warn">
+            {outage}
+          </Notice>
+        ))}
       <Loaded poll={config} service="model configuration">
         {(data) => (
           <>

@@ -2,7 +2,7 @@ import { QueryIntent, ResultKind, type SearchResponse } from "@schema/search_pb"
 import { GroupChooser, useGroup } from "../../app/GroupChooser";
 import { query } from "../../client/clients";
 import { useAction } from "../../client/live";
-import { namesOf, type Names } from "../../client/names";
+import { namesOf, type Found } from "../../client/names";
 import { useKept } from "../../client/store";
 import { counted, enumName, hex, milliseconds, ratio, time } from "../../ui/format";
 import { Button, Checkbox, Select, TextField } from "../../ui/form";
@@ -28,7 +28,7 @@ interface Wish {
 
 interface Answer {
   response: SearchResponse;
-  names: Names;
+  found: Found;
   took: number;
 }
 
@@ -67,13 +67,24 @@ async function search(wish: Wish, group: string): Promise<Answer> {
   });
   const took = performance.now() - start;
   const ids = response.results.map((result) => result.uuid);
-  return { response, took, names: await namesOf(ids, group) };
+  return { response, took, found: await namesOf(ids, group) };
 }
 
 export default function Search() {
   const [group] = useGroup();
+  return (
+    <>
+      <ViewHead title="Search">
+        <GroupChooser />
+      </ViewHead>
+      <SearchIn key={group} group={group} />
+    </>
+  );
+}
+
+function SearchIn({ group }: { group: string }) {
   const [wish, setWish] = useKept("search.wish", FIRST_WISH);
-  const [answer, setAnswer] = useKept<Answer | undefined>("search.answer", undefined);
+  const [answer, setAnswer] = useKept<Answer | undefined>(`search.answer.${group}`, undefined);
   const change = (changed: Partial<Wish>) => setWish({ ...wish, ...changed });
   const running = useAction(async () => setAnswer(await search(wish, group)));
   const run = () => {
@@ -81,116 +92,108 @@ export default function Search() {
   };
 
   return (
-    <>
-      <ViewHead title="Search">
-        <GroupChooser />
-      </ViewHead>
-      <form
-        className="search"
-        onSubmit={(event) => {
-          event.preventDefault();
-          run();
-        }}
-        onKeyDown={(event) => {
-          if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) run();
-        }}
-      >
-        <div>
-          <Card>
-            <div className="search-line">
-              <TextField
-                label="Question"
-                value={wish.text}
-                placeholder="Where does Ada work?"
-                onChange={(text) => change({ text })}
-              />
-              <Button
-                look="primary"
-                type="submit"
-                disabled={running.isRunning || !wish.legs.length}
-              >
-                {running.isRunning ? "Searching…" : "Search"}
-              </Button>
-            </div>
-            <Problem error={running.error} />
-          </Card>
-        </div>
-        {answer && (
-          <div>
-            <Results answer={answer} />
+    <form
+      className="search"
+      onSubmit={(event) => {
+        event.preventDefault();
+        run();
+      }}
+      onKeyDown={(event) => {
+        if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) run();
+      }}
+    >
+      <div>
+        <Card>
+          <div className="search-line">
+            <TextField
+              label="Question"
+              value={wish.text}
+              placeholder="Where does Ada work?"
+              onChange={(text) => change({ text })}
+            />
+            <Button look="primary" type="submit" disabled={running.isRunning || !wish.legs.length}>
+              {running.isRunning ? "Searching…" : "Search"}
+            </Button>
           </div>
-        )}
-        <Card title="Recipe">
-          <div className="presets">
-            {PRESETS.map(({ label, legs, order }) => (
-              <Button key={label} look="plain" onClick={() => change({ legs, order })}>
-                {label}
-              </Button>
-            ))}
-          </div>
-          <Legs legs={wish.legs} onChange={(legs) => change({ legs })} />
-          <OrderFields order={wish.order} onChange={(order) => change({ order })} />
-          <details>
-            <summary>More</summary>
-            <div className="columns search-more">
-              <TextField
-                label="Most results"
-                type="number"
-                min={1}
-                value={wish.limit}
-                onChange={(limit) => change({ limit })}
-              />
-              <TextField
-                label="As of"
-                type="datetime-local"
-                hint="What was true then. Empty: now, or a time in the question."
-                value={wish.asOf}
-                onChange={(asOf) => change({ asOf })}
-              />
-              <TextField
-                label="Session"
-                hint="Whose last results “what tends to follow” reads."
-                value={wish.session}
-                onChange={(session) => change({ session })}
-              />
-              <Select
-                label="Kind of question"
-                options={INTENTS}
-                value={wish.intent}
-                onChange={(intent) => change({ intent })}
-              />
-              <Select
-                label="Reduce what was found"
-                options={ORGANIZERS}
-                value={wish.organizer}
-                onChange={(organizer) => change({ organizer })}
-              />
-              <Select
-                label="Relationships to follow"
-                options={PROFILES}
-                value={wish.profile}
-                onChange={(profile) => change({ profile })}
-              />
-              <Select
-                label="Hops of context"
-                options={["0", "1", "2", "3"]}
-                value={wish.contextDepth}
-                onChange={(contextDepth) => change({ contextDepth })}
-              />
-              <Checkbox
-                label="Explain the scores"
-                checked={wish.explain}
-                onChange={(explain) => change({ explain })}
-              />
-            </div>
-          </details>
+          <Problem error={running.error} />
         </Card>
-      </form>
-    </>
+      </div>
+      {answer && (
+        <div>
+          <Results answer={answer} />
+        </div>
+      )}
+      <Card title="Recipe">
+        <div className="presets">
+          {PRESETS.map(({ label, legs, order }) => (
+            <Button key={label} look="plain" onClick={() => change({ legs, order })}>
+              {label}
+            </Button>
+          ))}
+        </div>
+        <Legs legs={wish.legs} onChange={(legs) => change({ legs })} />
+        <OrderFields order={wish.order} onChange={(order) => change({ order })} />
+        <details>
+          <summary>More</summary>
+          <div className="columns search-more">
+            <TextField
+              label="Most results"
+              type="number"
+              min={1}
+              value={wish.limit}
+              onChange={(limit) => change({ limit })}
+            />
+            <TextField
+              label="As of"
+              type="datetime-local"
+              hint="What was true then. Empty: now, or a time in the question."
+              value={wish.asOf}
+              onChange={(asOf) => change({ asOf })}
+            />
+            <TextField
+              label="Session"
+              hint="Whose last results “what tends to follow” reads."
+              value={wish.session}
+              onChange={(session) => change({ session })}
+            />
+            <Select
+              label="Kind of question"
+              options={INTENTS}
+              value={wish.intent}
+              onChange={(intent) => change({ intent })}
+            />
+            <Select
+              label="Reduce what was found"
+              options={ORGANIZERS}
+              value={wish.organizer}
+              onChange={(organizer) => change({ organizer })}
+            />
+            <Select
+              label="Relationships to follow"
+              options={PROFILES}
+              value={wish.profile}
+              onChange={(profile) => change({ profile })}
+            />
+            <Select
+              label="Hops of context"
+              options={["0", "1", "2", "3"]}
+              value={wish.contextDepth}
+              onChange={(contextDepth) => change({ contextDepth })}
+            />
+            <Checkbox
+              label="Explain the scores"
+              checked={wish.explain}
+              onChange={(explain) => change({ explain })}
+            />
+          </div>
+        </details>
+      </Card>
+    </form>
   );
 }
 
-function Results({ answer: { response, names, took } }: { answer: Answer }) {
+function Results({ answer: { response, found, took } }: { answer: Answer }) {
+  const { names, hidden } = found;
   const { results, intent, profileUsed } = response;
   const best = results[0]?.score ?? 1;
   return (
@@ -205,6 +208,7 @@ function Results({ answer: { response, names, took } }: { answer: Answer }) {
         </span>
       }
     >
+      <Problem error={hidden} hides="The texts of what was found" />
       {results.length === 0 ? (
         <Empty title="Nothing found">Turns are found once a model has read them.</Empty>
       ) : (

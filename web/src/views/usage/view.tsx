@@ -1,12 +1,23 @@
 import type { GroupStats } from "@schema/admin_inspect_pb";
 import { LlmCostSource, type GetLlmUsageResponse, type LlmUsageRow } from "@schema/llm_config_pb";
-import { GroupChooser, useGroup } from "../../app/GroupChooser";
+import { GroupChooser, LoadedGroup, useGroup } from "../../app/GroupChooser";
 import { linkTo } from "../../app/route";
 import { inspect, models } from "../../client/clients";
 import { usePoll } from "../../client/live";
 import { useNames } from "../../client/names";
 import { ago, count, microUsd, milliseconds, uuid } from "../../ui/format";
-import { Bar, Card, Empty, Id, Loaded, Notice, Stat, Stats, ViewHead } from "../../ui/parts";
+import {
+  Bar,
+  Card,
+  Empty,
+  Id,
+  Loaded,
+  Notice,
+  Problem,
+  Stat,
+  Stats,
+  ViewHead,
+} from "../../ui/parts";
 import { Table } from "../../ui/table";
 
 const INTERVAL = 3000;
@@ -28,7 +39,7 @@ export default function Usage() {
         {(usage) => <Models usage={usage} />}
       </Loaded>
       {group ? (
-        <Loaded poll={stats}>{(stats) => <Group stats={stats} />}</Loaded>
+        <LoadedGroup poll={stats}>{(stats) => <Group stats={stats} />}</LoadedGroup>
       ) : (
         <Card title="A group">
           <Empty title="Choose a group">
@@ -55,6 +66,8 @@ function Models({ usage }: { usage: GetLlmUsageResponse }) {
   const { rows } = usage;
   const calls = sum(rows, (row) => row.calls);
   const priced = rows.filter((row) => row.costSource !== LlmCostSource.NONE);
+  const cost = microUsd(sum(priced, (row) => row.costMicroUsd));
+  const isWhole = priced.length === rows.length;
   return (
     <Card
       title="Language models"
@@ -81,10 +94,11 @@ function Models({ usage }: { usage: GetLlmUsageResponse }) {
             <Stat label="Tokens received" value={count(sum(rows, (row) => row.outputTokens))} />
             <Stat
               label="Cost"
-              value={
-                priced.length > 0 ? microUsd(sum(priced, (row) => row.costMicroUsd)) : "unknown"
+              value={isWhole ? cost : "unknown"}
+              note={
+                !isWhole &&
+                (priced.length > 0 ? `${cost} where a price is known` : "no price is known")
               }
-              note={priced.length < rows.length && "some prices are not known"}
             />
           </Stats>
           <Table
@@ -162,7 +176,7 @@ function Group({ stats }: { stats: GroupStats }) {
     (most, { accessCount }) => Math.max(most, Number(accessCount)),
     1,
   );
-  const names = useNames(
+  const { names, hidden } = useNames(
     stats.hotList.map((element) => uuid(element.uuid)),
     stats.groupId,
   );
@@ -202,6 +216,7 @@ function Group({ stats }: { stats: GroupStats }) {
         )}
       </Card>
       <Card title="Read most often">
+        <Problem error={hidden} hides="What these ids stand for" />
         <Table
           name="usage.hot"
           label="Read most often"

@@ -1,0 +1,78 @@
+#include "service/to_other_node.h"
+
+#include <algorithm>
+#include <chrono>
+#include <string>
+#include <utility>
+
+#include <fmt/format.h>
+
+#include "service/caller_credentials.h"
+
+namespace kelbrant::service {
+namespace {
+
+constexpr std::string_view kHeader = "kelbrant-node";
+
+// Other nodes take this much without a loan of memory, for which full nodes would wait for each
+// other.
+constexpr size_t kMaxRequestBytes = 60 << 10;
+
+// Both nodes keep a thread for the call.
+constexpr std::chrono::minutes kTimeout{2};
+
+// A record of any type that is passed on as it is.
+struct Encoded {
+  static const wire::MessageType kType;
+  Bytes bytes;
+};
+
+const wire::MessageType Encoded::kType{
+    .name = "Encoded",
+    .full_name = "Encoded",
+    .read =
+        [](void* record, const char* at, const char* end, wire::runtime::Reader&) {
+          static_cast<Encoded*>(record)->bytes.append(at, end);
+          return end;
+        },
+    .sort_maps = nullptr,
+    .print = nullptr,
+    .size = [](const void* record) { return static_cast<const Encoded*>(record)->bytes.size(); },
+    .write =
+        [](const void* record, char* end) {
+          const Bytes& bytes = static_cast<const Encoded*>(record)->bytes;
+          return std::ranges::copy_backward(bytes, end).out;
+        },
+    .check = nullptr};
+
+edge::Result<> pass_on(edge::RawCall& call, const ClusterPeers& peers, const pb::NodeInfo& node,
+                       const CallerCredentials& caller) {
+  const Encoded request{*TRY(call.read())};
+  if (request.bytes.size() > kMaxRequestBytes) {
+    return fail(edge::resource_exhausted(
+        fmt::format("requests of more than {} bytes are not passed on: ask node {} itself",
+                    kMaxRequestBytes, node.node_id)));
+  }
+  const wire::Method<Encoded, Encoded, wire::Streaming::kNone> method{call.path()};
+  Encoded reply = TRY(
+      peers.ask(caller, node, method, request, {.timeout = kTimeout, .stop = call.stop_token()}));
+  return call.write(std::move(reply.bytes));
+}
+
+}  // namespace
+
+Handler or_pass_on(std::shared_ptr<const ClusterPeers> peers,
+                   std::shared_ptr<const authz::DelegationStore> delegations, Handler handler) {
+  return [peers = std::move(peers), delegations = std::move(delegations),
+          handler = std::move(handler)](edge::RawCall& call) -> edge::Result<> {
+    const auto wanted = call.metadata().text(kHeader);
+    if (!wanted || *wanted == std::to_string(peers->self())) return handler(call);
+    for (const pb::NodeInfo& node : peers->others()) {
+      if (*wanted != std::to_string(node.node_id)) continue;
+      return pass_on(call, *peers, node, CallerCredentials(call, delegations));
+    }
+    return fail(edge::invalid_argument(fmt::format("{}: there is no such node", kHeader)));
+  };
+}
+
+}  // namespace kelbrant::service

@@ -31,17 +31,16 @@ Result<std::unique_ptr<RaftDriver>> RaftDriver::create(GroupParts parts,
                                                        std::shared_ptr<SharedStatus> status) {
   TRY(in_context("config invalid", parts.config.validate()));
   auto storage = TRY(DodStorage::open(parts.store, parts.group));
-  const Recovered recovered = TRY(recover(parts, *storage));
-  parts.config.applied = recovered.applied;
+  parts.config.applied = TRY(recover(parts, *storage));
   core::RawNode node = TRY(core::RawNode::create(parts.config, *storage));
-  std::unique_ptr<RaftDriver> driver(new RaftDriver(
-      std::move(parts), std::move(status), std::move(storage), std::move(node), recovered.marker));
+  std::unique_ptr<RaftDriver> driver(
+      new RaftDriver(std::move(parts), std::move(status), std::move(storage), std::move(node)));
   TRY(driver->apply_thread_.start());
   return driver;
 }
 
 RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
-                       std::unique_ptr<DodStorage> storage, core::RawNode node, Index marker)
+                       std::unique_ptr<DodStorage> storage, core::RawNode node)
     : member_{parts.group, parts.node},
       max_message_bytes_(parts.max_message_bytes),
       status_(std::move(status)),
@@ -51,8 +50,7 @@ RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
       mailbox_(std::move(parts.mailbox)),
       storage_(std::move(storage)),
       node_(std::move(node)),
-      apply_thread_(member_, std::move(parts.applier), marker, *snapshots_, *status_,
-                    mailbox_.inbox()),
+      apply_thread_(member_, std::move(parts.applier), *snapshots_, *status_, mailbox_.inbox()),
       pipeline_(member_, apply_thread_, node_.applied()),
       lease_(parts.config.lease_ticks, kShortestTick.count()),
       compactor_(member_, *storage_, *snapshots_, apply_thread_),
@@ -211,6 +209,7 @@ Result<> RaftDriver::put_in_force(ApplyPipeline::DueChange change) {
       return fail(stored.error());
     }
   }
+  apply_thread_.send(cmd::Advance{{*conf, index, change.entry.term}});
   status_->publish(status());
   change.reply.send(*conf);
   return {};

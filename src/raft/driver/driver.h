@@ -39,7 +39,7 @@ class RaftDriver {
   struct PassTimes;
 
   RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
-             std::unique_ptr<DodStorage> storage, core::RawNode node, Index marker);
+             std::unique_ptr<DodStorage> storage, core::RawNode node);
 
   Result<> serve();
   Instant next_pass() const;

@@ -41,6 +41,10 @@ class Cluster {
   // So many times: ticks every member that is up, and settles.
   void run(uint64_t ticks);
 
+  // Some disks have lost entries. If no other has them, the checker forgets them too, and all that
+  // could bring them back is lost as well.
+  bool forgive_losses();
+
   // The leader with the highest term.
   std::optional<NodeId> leader();
   Context fresh_context();

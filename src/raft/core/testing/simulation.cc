@@ -38,7 +38,10 @@ class Simulation {
         cluster_(scenario.members, scenario.founders, random_config(random_), scenario.sabotage),
         tally_(tally),
         quirks_(scenario.members),
-        resigned_(scenario.members) {}
+        resigned_(scenario.members),
+        damage_(scenario.damage) {
+    for (NodeId id = 0; damage_ && id < cluster_.size(); ++id) cluster_[id].keep_earlier();
+  }
 
   std::string run() {
     for (int phase = 0; phase < kPhases; ++phase) {
@@ -88,6 +91,13 @@ class Simulation {
         {&Simulation::lose_tail, 3, true},     {&Simulation::resign, 1, true},
         {&Simulation::depose, 3, true},
     };
+    if (damage_) {
+      std::erase_if(events_, [](const Event& event) {
+        return event.happen == &Simulation::change_members ||
+               event.happen == &Simulation::lose_tail;
+      });
+      events_.push_back({&Simulation::damage, 1, true});
+    }
     total_weight_ = 0;
     for (Event& event : events_) {
       if (event.optional) event.weight *= std::array{0, 0, 1, 1, 5}[random_.below(5)];
@@ -229,6 +239,31 @@ class Simulation {
     ++tally_.lost_tails;
   }
 
+  // Often several are hit, as by one power cut. What all have lost is forgiven, but one of them
+  // keeps a state: without any, a group waits for ever.
+  void damage(NodeId id) {
+    do {
+      SimMember& member = cluster_[id];
+      bool has_state_elsewhere = false;
+      for (NodeId other = 0; other < cluster_.size(); ++other) {
+        has_state_elsewhere |= other != id && cluster_[other].has_state();
+      }
+      const uint64_t kind = random_.below(8);
+      const uint64_t writes =
+          random_.between(1, random_.one_in(2) ? 3 : SimMember::kMostLostWrites);
+      const bool damaged = kind == 0                          ? member.lose_disk()
+                           : kind == 1 && has_state_elsewhere ? member.lose_machine()
+                                                              : member.lose_writes(writes);
+      if (damaged) {
+        ++tally_.damages;
+        resigned_[id] = false;
+        if (cluster_.forgive_losses()) delayed_.clear();
+        if (random_.one_in(3)) member.kill();
+      }
+      id = anyone();
+    } while (random_.one_in(2));
+  }
+
   // Clients find a leader more often than chance would, and not always the newest.
   std::optional<NodeId> a_leader(NodeId first) {
     for (size_t i = 0; i < cluster_.size(); ++i) {
@@ -313,8 +348,13 @@ class Simulation {
       Index compacted = must(cluster_[id].disk().first_index()) - 1;
       if (resigned_[id] && std::max(compacted, confs[0].index) > least_committed) return false;
     }
+    auto is_up = [&](NodeId id) -> uint64_t { return cluster_[id].up(); };
+    auto vouches = [&](NodeId id) -> uint64_t {
+      return is_up(id) && !cluster_.node(id).is_in_doubt();
+    };
     auto has_quorum = [&](const ConfState& conf) {
-      return quorum_value(conf, [&](NodeId id) -> uint64_t { return cluster_[id].up(); }) > 0;
+      return quorum_value(conf, vouches) > 0 || (std::ranges::all_of(conf.voters, is_up) &&
+                                                 std::ranges::all_of(conf.voters_outgoing, is_up));
     };
     auto may_stand = [&](NodeId id) {
       return cluster_[id].up() && !resigned_[id] &&
@@ -334,6 +374,17 @@ class Simulation {
       cluster_.run(1);
       auto leader = cluster_.leader();
       if (sound() && leader && caught_up_with(*leader) && serves_clients(*leader)) return;
+    }
+    for (NodeId id = 0; id < cluster_.size(); ++id) {
+      auto& n = cluster_.node(id);
+      fprintf(stderr,
+              "m%lu role %d term %lu last %lu commit %lu applied %lu first %lu lastterm %lu doubt "
+              "%d conf %lu voters %zu lacks %d dig %lx marker\n",
+              id, (int)n.role(), n.term(), n.last_index(), n.committed(), n.applied(),
+              must(cluster_[id].disk().first_index()),
+              must(cluster_[id].disk().term(n.last_index())), n.is_in_doubt(), n.conf_state().index,
+              n.conf_state().voters.size(), cluster_[id].disk().lacks_snapshot(),
+              cluster_[id].digest());
     }
     cluster_.checker().require(false, cluster_.leader().value_or(0), "the group stands still");
   }
@@ -369,6 +420,7 @@ class Simulation {
   std::deque<Message> delayed_;
   std::vector<Quirks> quirks_;
   std::vector<bool> resigned_;
+  const bool damage_;
   bool short_reigns_ = false;
 };
 

@@ -114,6 +114,7 @@ Result<> RaftDriver::tick(Instant now) {
     member_.log(" HEARTBEAT: {} applied={} committed={} ready_passes={} persisted_entries={}",
                 describe_role(), node_.applied(), node_.committed(), ready_passes_,
                 persisted_entries_);
+    report_troubles(now);
   }
   TRY(storage_->sweep());
   return {};
@@ -169,9 +170,34 @@ void RaftDriver::handle(msg::Step& step) {
   // Only a snapshot beyond the commit index is installed, and needs its image first.
   if (message.type == core::MessageType::kSnapshot && message.term >= node_.term() &&
       message.snapshot->meta.index > node_.committed()) {
-    receiver_.begin(std::move(message));
-  } else {
-    (void)node_.step(std::move(message));
+    return receiver_.begin(std::move(message));
+  }
+  const bool is_append = message.type == core::MessageType::kAppend;
+  const core::Result<> stepped = node_.step(std::move(message));
+  if (!is_append) return;
+  const bool is_at_odds =
+      !stepped && stepped.error().kind() == core::RaftError::Kind::kContradiction;
+  if (!is_at_odds) {
+    at_odds_since_.reset();
+  } else if (!at_odds_since_) {
+    at_odds_since_ = steady_clock::now();
+  }
+}
+
+// What an operator has to act on.
+void RaftDriver::report_troubles(Instant now) const {
+  if (const std::vector<NodeId> awaited = node_.awaited(); !awaited.empty()) {
+    member_.log(
+        ": no leader can be elected before node {} is up, as another may have lost confirmed "
+        "writes",
+        fmt::join(awaited, " and "));
+  }
+  // The last messages of a deposed leader may be at odds for a moment.
+  if (at_odds_since_ && now - *at_odds_since_ >= 2s) {
+    member_.log(
+        ": the leader lacks confirmed entries that this member has, up to {}; it cannot follow "
+        "that leader. Keep a copy of its data, and replace the node",
+        node_.committed());
   }
 }
 

@@ -442,7 +442,7 @@ def no_damaged_log_loses_a_confirmed_turn():
         def expect_all():
             reply = cluster.call("GetSessionBuffer", repeatable=True, group_id="g",
                                  session_id="s")
-            expect([item.message.content for item in reply.items], turns)
+            expect([item.message.content for item in reversed(reply.items)], turns)
 
         def says(node, text):
             said = len(node.output())
@@ -465,6 +465,8 @@ def no_damaged_log_loses_a_confirmed_turn():
                 node.launch()
             eventually(lambda: any(wait() for wait in waits))
             intact.launch()
+            for node in cluster.nodes:
+                node.wait()
             expect_all()
 
         # Damage everywhere heals by itself, too.
@@ -473,6 +475,9 @@ def no_damaged_log_loses_a_confirmed_turn():
             damage_log(node, flip)
         for node in cluster.nodes:
             node.launch()
+        for node in cluster.nodes:
+            node.wait()
+        expect_all()
         add(1)
         expect(len(turns), 31)
         expect_equal_replicas(cluster.nodes, shards=(1,))

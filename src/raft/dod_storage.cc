@@ -318,9 +318,13 @@ auto DodStorage::continues(LogId last_applied) const -> Result<bool> {
 
 auto DodStorage::start_anew(LogId last_applied) -> Result<> {
   const auto [index, term] = last_applied;
-  const auto entry = TRY(read<Entry>(*store_, store_->log(), rr_log_key(group_, index)));
-  const bool has_entry = index >= cache_.first_index() && entry && entry->term == term;
-  const Index last = has_entry ? TRY(last_before_gap(index)) : index;
+  const Index first = cache_.first_index();
+  Term found = index + 1 == first ? cache_.term(index) : 0;
+  if (index >= first) {
+    const auto entry = TRY(read<Entry>(*store_, store_->log(), rr_log_key(group_, index)));
+    if (entry) found = entry->term;
+  }
+  const Index last = found == term ? TRY(last_before_gap(index + 1)) : index;
 
   core::HardState state = hard_state_;
   state.term = std::max(state.term, term);

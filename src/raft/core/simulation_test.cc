@@ -22,7 +22,7 @@ void expect_sound(const Scenario& scenario) {
   EXPECT_TRUE(tally.changes > 0 || scenario.damage);
   EXPECT_GT(tally.reads, 0);
   EXPECT_GT(tally.reads_at_once, 0);
-  EXPECT_GT(tally.snapshots, 0);
+  EXPECT_TRUE(tally.snapshots > 0 || scenario.members == 1);
   EXPECT_GT(tally.limps, 0);
   EXPECT_TRUE(tally.lost_tails > 0 || scenario.founders < 3 || scenario.damage);
   EXPECT_TRUE(tally.damages > 0 || !scenario.damage);

@@ -53,8 +53,6 @@ void Cluster::run(uint64_t ticks) {
   }
 }
 
-// The newest log is what counts. Another may have kept an entry that was committed only by one of a
-// later term, which is lost: then nothing tells it from its rivals, and no client was answered.
 bool Cluster::forgive_losses() {
   const auto end_of_log = [](SimMember& member) {
     const Index last = must(member.disk().last_index());
@@ -62,7 +60,10 @@ bool Cluster::forgive_losses() {
   };
   const auto newest = std::ranges::max_element(members_, {}, end_of_log);
   const Index kept = checker_.committed_on(newest->disk());
-  if (kept == checker_.committed()) return false;
+  for (SimMember& member : members_) {
+    if (checker_.committed_on(member.disk()) > kept) return false;
+  }
+  if (kept == checker_.committed()) return true;
   checker_.forget_after(kept);
   network_.clear();
   for (SimMember& member : members_) {

@@ -73,7 +73,7 @@ class Simulation {
     bool stalled;  // as if its disk never answered
   };
 
-  bool sound() { return cluster_.checker().violation().empty(); }
+  bool sound() { return cluster_.checker().violation().empty() && !is_over_; }
   NodeId anyone() { return random_.below(cluster_.size()); }
 
   // Faults hide each other when all are always on, so each phase draws its own mixture.
@@ -257,7 +257,10 @@ class Simulation {
       if (damaged) {
         ++tally_.damages;
         resigned_[id] = false;
-        if (cluster_.forgive_losses()) delayed_.clear();
+        const Index before = cluster_.checker().committed();
+        is_over_ = !cluster_.forgive_losses();
+        if (is_over_) return;
+        if (cluster_.checker().committed() < before) delayed_.clear();
         if (random_.one_in(3)) member.kill();
       }
       id = anyone();
@@ -375,17 +378,6 @@ class Simulation {
       auto leader = cluster_.leader();
       if (sound() && leader && caught_up_with(*leader) && serves_clients(*leader)) return;
     }
-    for (NodeId id = 0; id < cluster_.size(); ++id) {
-      auto& n = cluster_.node(id);
-      fprintf(stderr,
-              "m%lu role %d term %lu last %lu commit %lu applied %lu first %lu lastterm %lu doubt "
-              "%d conf %lu voters %zu lacks %d dig %lx marker\n",
-              id, (int)n.role(), n.term(), n.last_index(), n.committed(), n.applied(),
-              must(cluster_[id].disk().first_index()),
-              must(cluster_[id].disk().term(n.last_index())), n.is_in_doubt(), n.conf_state().index,
-              n.conf_state().voters.size(), cluster_[id].disk().lacks_snapshot(),
-              cluster_[id].digest());
-    }
     cluster_.checker().require(false, cluster_.leader().value_or(0), "the group stands still");
   }
 
@@ -421,6 +413,7 @@ class Simulation {
   std::vector<Quirks> quirks_;
   std::vector<bool> resigned_;
   const bool damage_;
+  bool is_over_ = false;  // after a loss that no group could survive whole
   bool short_reigns_ = false;
 };
 

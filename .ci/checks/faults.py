@@ -400,3 +400,84 @@ def three_nodes_keep_their_word():
             # Their other ends may take a moment longer.
             eventually(lambda: neighbour.edges(group.notes) == kept, PATIENCE)
         expect_equal_replicas(cluster.nodes)
+
+
+def newest_log(node):
+    logs = glob.glob(f"{node.data_dir}/dod-raft/unified-wal-*.log")
+    return max((path for path in logs if any(read_bytes(path))),
+               key=lambda path: int(re.findall(r"\d+", path)[-1]))
+
+
+def read_bytes(path):
+    with open(path, "rb") as file:
+        return file.read()
+
+
+def cut(path, end):
+    os.truncate(path, end - 5)
+
+
+def flip(path, end):
+    with open(path, "r+b") as file:
+        file.seek(end - 5)
+        file.write(bytes([read_bytes(path)[end - 5] ^ 1]))
+
+
+def damage_log(node, how):
+    """Damages what the node wrote to its log last."""
+    path = newest_log(node)
+    how(path, len(read_bytes(path).rstrip(b"\0")))
+
+
+@check
+def no_damaged_log_loses_a_confirmed_turn():
+    with Cluster(3, "--owner-shards", "1") as cluster:
+        turns = []
+
+        def add(count):
+            for _ in range(count):
+                turns.append(str(len(turns)).encode())
+                cluster.call("AddEpisode", group_id="g", session_id="s", content=turns[-1])
+
+        def expect_all():
+            reply = cluster.call("GetSessionBuffer", repeatable=True, group_id="g",
+                                 session_id="s")
+            expect([item.message.content for item in reversed(reply.items)], turns)
+
+        def says(node, text):
+            said = len(node.output())
+            return lambda: text in node.output()[said:]
+
+        cluster.call("AddEpisode", repeatable=True, group_id="g", session_id="other",
+                     content=b"The cluster works.")
+        for lagging, damaged, how in (0, 1, cut), (1, 2, flip), (2, 0, cut):
+            lagging, damaged = cluster.nodes[lagging], cluster.nodes[damaged]
+            intact, = {*cluster.nodes} - {lagging, damaged}
+            lagging.kill()
+            add(10)
+            for node in damaged, intact:
+                node.kill()
+            damage_log(damaged, how)
+            # These two are a majority, but only the third is sure to have all turns.
+            waits = [says(node, f"before node {cluster.nodes.index(intact)} is up")
+                     for node in (lagging, damaged)]
+            for node in lagging, damaged:
+                node.launch()
+            eventually(lambda: any(wait() for wait in waits))
+            intact.launch()
+            for node in cluster.nodes:
+                node.wait()
+            expect_all()
+
+        # Damage everywhere heals by itself, too.
+        for node in cluster.nodes:
+            node.kill()
+            damage_log(node, flip)
+        for node in cluster.nodes:
+            node.launch()
+        for node in cluster.nodes:
+            node.wait()
+        expect_all()
+        add(1)
+        expect(len(turns), 31)
+        expect_equal_replicas(cluster.nodes, shards=(1,))

@@ -85,6 +85,8 @@ Result<Recovered> recover(const GroupParts& parts, DodStorage& storage) {
   // While such a log is refilled, the marker is also ahead of membership changes not yet applied.
   applied = std::min(applied, storage.first_open_change() - 1);
 
+  // Without an image, the state machine would be the only copy of what lies before the log.
+  if (TRY(storage.first_index()) > 1 && !storage.stored_snapshot()) storage.request_snapshot();
   if (marker.index > 0) TRY(parts.applier->on_applied_batch());
   return Recovered{applied, marker.index};
 }

@@ -522,6 +522,7 @@ class Turns:
         """Until a log has been replaced by tables."""
         logs = glob.glob(f"{store}/unified-wal-*.log")
         while all(map(os.path.exists, logs)):
+            assert len(self.kept) < 1000, f"{store} has no new tables"
             self.add()
 
     def read(self, session):

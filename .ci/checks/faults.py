@@ -19,8 +19,9 @@ import uuid
 
 import grpc
 
-from harness import (BUILD, Client, Cluster, check, eventually, expect, group_on, leader_named_by,
-                     run, struct)
+from console import get
+from harness import (BUILD, Client, Cluster, FreePort, Node, accepts, check, eventually, expect,
+                     group_on, leader_named_by, run, struct)
 
 SHARDS = (1, 2, 3)
 TIMES = int(os.environ.get("KELBRANT_FAULT_TIMES", 4))
@@ -400,3 +401,276 @@ def three_nodes_keep_their_word():
             # Their other ends may take a moment longer.
             eventually(lambda: neighbour.edges(group.notes) == kept, PATIENCE)
         expect_equal_replicas(cluster.nodes)
+
+
+def newest_log(node):
+    logs = glob.glob(f"{node.data_dir}/dod-raft/unified-wal-*.log")
+    return max((path for path in logs if any(read_bytes(path))),
+               key=lambda path: int(re.findall(r"\d+", path)[-1]))
+
+
+def read_bytes(path):
+    with open(path, "rb") as file:
+        return file.read()
+
+
+def cut(path, end):
+    os.truncate(path, end - 5)
+
+
+def flip(path, end):
+    with open(path, "r+b") as file:
+        file.seek(end - 5)
+        file.write(bytes([read_bytes(path)[end - 5] ^ 1]))
+
+
+def damage_log(node, how):
+    """Damages what the node wrote to its log last."""
+    path = newest_log(node)
+    how(path, len(read_bytes(path).rstrip(b"\0")))
+
+
+@check
+def no_damaged_log_loses_a_confirmed_turn():
+    with Cluster(3, "--owner-shards", "1") as cluster:
+        turns = []
+
+        def add(count):
+            for _ in range(count):
+                turns.append(str(len(turns)).encode())
+                cluster.call("AddEpisode", group_id="g", session_id="s", content=turns[-1])
+
+        def expect_all():
+            reply = cluster.call("GetSessionBuffer", repeatable=True, group_id="g",
+                                 session_id="s")
+            expect([item.message.content for item in reversed(reply.items)], turns)
+
+        def says(node, text):
+            said = len(node.output())
+            return lambda: text in node.output()[said:]
+
+        cluster.call("AddEpisode", repeatable=True, group_id="g", session_id="other",
+                     content=b"The cluster works.")
+        for lagging, damaged, how in (0, 1, cut), (1, 2, flip), (2, 0, cut):
+            lagging, damaged = cluster.nodes[lagging], cluster.nodes[damaged]
+            intact, = {*cluster.nodes} - {lagging, damaged}
+            lagging.kill()
+            add(10)
+            for node in damaged, intact:
+                node.kill()
+            damage_log(damaged, how)
+            # These two are a majority, but only the third is sure to have all turns.
+            waits = [says(node, f"before node {cluster.nodes.index(intact)} is up")
+                     for node in (lagging, damaged)]
+            for node in lagging, damaged:
+                node.launch()
+            eventually(lambda: any(wait() for wait in waits))
+            intact.launch()
+            for node in cluster.nodes:
+                node.wait()
+            expect_all()
+
+        # Damage everywhere heals by itself, too.
+        for node in cluster.nodes:
+            node.kill()
+            damage_log(node, flip)
+        for node in cluster.nodes:
+            node.launch()
+        for node in cluster.nodes:
+            node.wait()
+        expect_all()
+        add(1)
+        expect(len(turns), 31)
+        expect_equal_replicas(cluster.nodes, shards=(1,))
+
+
+# --- Disks that lie or fail ---
+
+SMALL = {"KELBRANT_MEMORY_BUDGET_BYTES": str(256 << 20)}  # so that a few megabytes fill a table
+FAILING_SYNCS = """
+    #define _GNU_SOURCE
+    #include <errno.h>
+    #include <sys/syscall.h>
+    #include <unistd.h>
+    static int do_sync(long call, int file) {
+      if (access("syncs-fail", F_OK) != 0) return syscall(call, file);
+      errno = EIO;
+      return -1;
+    }
+    int fsync(int file) { return do_sync(SYS_fsync, file); }
+    int fdatasync(int file) { return do_sync(SYS_fdatasync, file); }
+    """
+
+
+class Turns:
+    """Large turns of one group, each in a session of its own."""
+
+    def __init__(self, call, group="g"):
+        self.call = call
+        self.group = group
+        self.kept = {}
+
+    def add(self, count=1):
+        for _ in range(count):
+            session = str(len(self.kept))
+            text = os.urandom(200_000).hex().encode()
+            self.call("AddEpisode", repeatable=True, group_id=self.group, session_id=session,
+                      content=text, enrich_mode="ENRICH_MODE_DISABLED")
+            self.kept[session] = text
+
+    def fill_tables(self, store):
+        """Until a log has been replaced by tables."""
+        logs = glob.glob(f"{store}/unified-wal-*.log")
+        while all(map(os.path.exists, logs)):
+            assert len(self.kept) < 1000, f"{store} has no new tables"
+            self.add()
+
+    def read(self, session):
+        reply = self.call("GetSessionBuffer", repeatable=True, group_id=self.group,
+                          session_id=session)
+        return reply.items[0].message.content
+
+    def expect_all(self):
+        for session, text in self.kept.items():
+            assert self.read(session) == text, session
+
+    def statuses(self):
+        """How each turn is answered."""
+        statuses = set()
+        for session, text in self.kept.items():
+            try:
+                assert self.read(session) == text, session
+                statuses.add(grpc.StatusCode.OK)
+            except grpc.RpcError as error:
+                statuses.add(error.code())
+        return statuses
+
+
+def damage(pattern):
+    """Changes a bit in the middle of each of these files."""
+    paths = glob.glob(pattern)
+    assert paths, pattern
+    for path in paths:
+        with open(path, "r+b") as file:
+            file.seek(os.path.getsize(path) // 2)
+            byte = file.read(1)
+            file.seek(-1, os.SEEK_CUR)
+            file.write(bytes([byte[0] ^ 1]))
+
+
+def expect_end(node):
+    """It ends by itself, and a supervisor would start it again."""
+    expect(node.process.wait(60), 1)
+    node.start()
+
+
+@check
+def a_lone_node_makes_a_damaged_store_anew():
+    with Node(console=FreePort(), **SMALL) as node:
+        turns = Turns(node.call)
+        turns.fill_tables("data/data-1")
+        damage("data/data-1/cf-session_buffer/*.vlog")
+        expect(turns.statuses(), {grpc.StatusCode.OK, grpc.StatusCode.UNAVAILABLE})
+        expect_end(node)
+        eventually(lambda: "data/data-1 is whole again" in node.output())
+        turns.expect_all()
+        (line,) = re.findall(r".* is damaged: .*", node.output())
+        assert "data/data-1/cf-session_buffer/" in line, line
+        assert b"\nkelbrant_stores_made_anew_total 1\n" in get(node, "/metrics")[2]
+
+        # What the start itself meets.
+        for store, file in (("data-1", "cf-enrichment/*.klog"), ("data-1", "MANIFEST"),
+                            ("meta", "MANIFEST")):
+            turns.fill_tables("data/data-1")
+            node.kill()
+            said = len(node.output())
+            damage(f"data/{store}/{file}")
+            node.start()
+            eventually(lambda: f"data/{store} is whole again" in node.output()[said:])
+            turns.expect_all()
+
+        # Without the votes and the newest turns in it, a node must not go on by itself.
+        node.kill()
+        damage("data/dod-raft/MANIFEST")
+        expect(node.launch().process.wait(60), 1)
+        assert "bring-up failed: opening the raft group in data/dod-raft: " in node.output()
+
+
+@check
+def a_damaged_store_is_kept_if_nothing_can_replace_it():
+    with Node(**SMALL) as node:
+        turns = Turns(node.call)
+        turns.fill_tables("data/data-1")
+
+        # Without its log, the node has no copy but the store, so it makes an image.
+        node.kill()
+        os.rename("data/dod-raft", "aside")
+        node.start()
+        (image,) = eventually(lambda: glob.glob("data/dod-raft/snapshots/1-*[0-9]"))
+        turns.expect_all()
+        turns.add()
+        damage("data/data-1/cf-session_buffer/*.vlog")
+        turns.statuses()
+        expect_end(node)
+        eventually(lambda: "data/data-1 is whole again" in node.output())
+        turns.expect_all()
+
+        damage("data/data-1/cf-session_buffer/*.vlog")
+        damage(image)
+        expect(turns.statuses(), {grpc.StatusCode.OK, grpc.StatusCode.UNAVAILABLE})
+        expect_end(node)
+        assert "cannot be made anew" in node.output()
+        for _ in range(2):
+            said = node.output().count("HEARTBEAT")
+            expect(turns.statuses(), {grpc.StatusCode.OK, grpc.StatusCode.UNAVAILABLE})
+            eventually(lambda: node.output().count("HEARTBEAT") > said)
+        assert node.is_running()
+
+
+@check
+def a_bad_block_of_a_leader_costs_a_cluster_nothing():
+    with Cluster(3, "--owner-shards", "1", **SMALL) as cluster:
+        turns = Turns(cluster.call)
+        turns.fill_tables("node-0/data-1")
+        leader = next(node for node in cluster.nodes if accepts(
+            node.client.GetSessionBuffer, group_id="g", session_id="0"))
+        eventually(lambda: glob.glob(f"{leader.data_dir}/data-1/cf-session_buffer/*.vlog"))
+        damage(f"{leader.data_dir}/data-1/cf-session_buffer/*.vlog")
+        turns.expect_all()
+        expect_end(leader)
+        turns.add()
+        eventually(lambda: "data-1 is whole again" in leader.output())
+        turns.expect_all()
+
+
+@check
+def a_node_without_a_leader_names_none():
+    with Cluster(3, "--owner-shards", "1") as cluster:
+        cluster.call("AddEpisode", repeatable=True, group_id="g", session_id="s", content=b"hello")
+        last, *others = cluster.nodes
+        for node in others:
+            node.kill()
+
+        def refusal():
+            try:
+                last.client.AddEpisode(group_id="g", session_id="s", content=b"anybody?")
+            except grpc.RpcError as error:
+                return error.details()
+        eventually(lambda: refusal() == "not leader for the queried shard; no leader is known")
+
+
+@check
+def a_failed_sync_ends_the_node_once_syncs_succeed():
+    with open("syncs.c", "w") as source:
+        source.write(FAILING_SYNCS)
+    run("cc", "-shared", "-fPIC", "-o", "syncs.so", "syncs.c")
+    with Node(LD_PRELOAD=os.path.abspath("syncs.so")) as node:
+        turns = Turns(node.call)
+        turns.add()
+        open("syncs-fail", "w").close()
+        eventually(lambda: not accepts(node.client.AddEpisode, group_id="g", session_id="lost",
+                                       content=b"?"))
+        os.remove("syncs-fail")
+        expect_end(node)
+        turns.add()
+        turns.expect_all()

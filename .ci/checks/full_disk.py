@@ -1,7 +1,6 @@
 """Nodes whose disks fill up."""
 
 import functools
-import itertools
 import os
 import uuid
 
@@ -80,10 +79,11 @@ def fill_one_of_three():
             except grpc.RpcError as error:
                 expect(error.code(), grpc.StatusCode.UNAVAILABLE)
 
-        for added in itertools.count(1):
+        added = 0
+        while "the disk is full" not in full.output():
+            added += 1
+            assert added < 1000, "the disk does not fill up"
             add(added)
-            if "the disk is full" in full.output():
-                break
         eventually(lambda: count(full) is None)
         eventually(lambda: count(cluster.nodes[0]) == added)
 

@@ -155,8 +155,8 @@ def a_wrong_start_says_why_and_harms_nothing():
                 (["--data-dir", "other", "--listen", node.address], 1,
                  f"failed to bind {node.address}: Address already in use\n"),
                 (["--data-dir", "data", "--listen", node.address], 1,
-                 "raft cluster bring-up failed: opening the raft group: raft storage: open dod "
-                 "store: locked: "),
+                 "raft cluster bring-up failed: opening the raft group in data/dod-raft: raft storage: "
+                 "open dod store: locked: "),
                 (["--data-dir", "new", "--listen", "127.0.0.1:1", "--node-id", "0"], 1, "raft cluster "
                  "bring-up failed: --peers must list this cluster's members in cluster mode\n")):
             second = subprocess.run([KELBRANT, "serve", *flags], capture_output=True, text=True)

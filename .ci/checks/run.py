@@ -14,6 +14,7 @@ import signal
 import subprocess
 import sys
 import tempfile
+import threading
 from concurrent.futures import ThreadPoolExecutor
 
 HERE = os.path.dirname(os.path.abspath(__file__))
@@ -33,7 +34,14 @@ def load_checks():
             for name, (function, prefix) in harness.CHECKS.items()}
 
 
+def end_with_the_runner():
+    """Also if that was killed: nobody else would stop what a check has started."""
+    os.read(0, 1)  # returns when the other end of the pipe is closed
+    os.killpg(0, signal.SIGKILL)
+
+
 def run_here(function):
+    threading.Thread(target=end_with_the_runner, daemon=True).start()
     with tempfile.TemporaryDirectory() as scratch:
         os.chdir(scratch)
         function()
@@ -47,7 +55,8 @@ def run_apart(name, file, prefix):
         return "SKIPPED", f"this machine cannot do that: {trial.stderr}"
     with tempfile.TemporaryFile() as output:
         check = subprocess.Popen([*prefix, sys.executable, "-B", __file__, "--here", name],
-                                 process_group=0, stdout=output, stderr=output)
+                                 process_group=0, stdin=subprocess.PIPE, stdout=output,
+                                 stderr=output)
         try:
             check.wait(TIME_LIMIT)
         except subprocess.TimeoutExpired:

@@ -24,12 +24,16 @@ std::vector<std::shared_ptr<exec::Engine>> in_order(
 
 }  // namespace
 
+std::string name_leader(uint64_t leader, std::string_view address) {
+  if (address.empty()) return "no leader is known";
+  return fmt::format("leader is node {} at {}", leader, address);
+}
+
 wire::Status not_leader_status(uint64_t leader, std::string_view address) {
   pb::RoutingError error;
   error.detail.set_not_leader({.leader_node = leader, .leader_addr = std::string(address)});
   return {.code = wire::StatusCode::kUnavailable,
-          .text = fmt::format("not leader for the queried shard; leader is node {} at {}", leader,
-                              address),
+          .text = "not leader for the queried shard; " + name_leader(leader, address),
           .details = wire::encode(error)};
 }
 

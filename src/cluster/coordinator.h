@@ -128,6 +128,9 @@ class Coordinator {
   const std::shared_ptr<const raft::GroupLeadership> leadership_;
 };
 
+// "leader is node 2 at http://…"; without an address, that no leader is known.
+std::string name_leader(uint64_t leader, std::string_view address);
+
 // "not leader for the queried shard; …", with `NotLeader` as its details. Node 0 at no address says
 // that no leader is known.
 wire::Status not_leader_status(uint64_t leader, std::string_view address);

@@ -112,7 +112,7 @@ TEST_F(CoordinatorTest, SendsClientsToTheLeader) {
 
   leaderships_->groups[3].leader_id = 0;  // a node like any other, but not in the table yet
   EXPECT_EQ(refusal(coordinator_.route_exact_shard(3)),
-            "UNAVAILABLE: not leader for the queried shard; leader is node 0 at  [leader 0 ]");
+            "UNAVAILABLE: not leader for the queried shard; no leader is known [leader 0 ]");
   // A node that is no member of a group does not learn of its new leaders.
   leaderships_->groups[2].is_member = false;
   EXPECT_EQ(coordinator_.leader_of(2), 3);
@@ -122,7 +122,7 @@ TEST_F(CoordinatorTest, SendsClientsToTheLeader) {
   table_.shards[1].leader_hint = 1;
   routing_->publish(table_);
   EXPECT_EQ(refusal(coordinator_.route_exact_shard(2)),
-            "UNAVAILABLE: not leader for the queried shard; leader is node 0 at  [leader 0 ]");
+            "UNAVAILABLE: not leader for the queried shard; no leader is known [leader 0 ]");
 }
 
 TEST_F(CoordinatorTest, RefusesWhatIsRoutedByAnOldTable) {

@@ -4,6 +4,7 @@
 
 #include "graph/apply/marker.h"
 #include "meta/state_machine.h"
+#include "raft/codec.h"
 #include "storage/snapshot/snapshot.h"
 #include "wire/codec.h"
 
@@ -17,10 +18,12 @@ MetaApplier::MetaApplier(std::shared_ptr<Store> store, std::shared_ptr<RoutingCa
                          FileSystem& files)
     : store_(std::move(store)), routing_(std::move(routing)), files_(files) {}
 
-Outcome<raft::LogId> MetaApplier::durable_marker() {
-  const pb::StoredLogId id = TRY(in_context("read the meta group's durable applied marker",
-                                            graph::read_applied_log_id(*store_, kMetaShard)));
-  return raft::LogId{id.index, id.term};
+Outcome<raft::SnapshotMeta> MetaApplier::durable_marker() {
+  constexpr std::string_view kContext = "read the meta group's durable applied marker";
+  const pb::StoredLogId id =
+      TRY(in_context(kContext, graph::read_applied_log_id(*store_, kMetaShard)));
+  const Bytes conf = TRY(in_context(kContext, graph::read_membership(*store_, kMetaShard)));
+  return raft::SnapshotMeta{TRY(raft::decode<raft::ConfState>(conf)), id.index, id.term};
 }
 
 Outcome<Bytes> MetaApplier::apply(const raft::Entry& entry) {
@@ -43,10 +46,11 @@ Outcome<> MetaApplier::on_applied_batch() {
                     republish_routing());
 }
 
-Outcome<> MetaApplier::advance_marker(raft::LogId to) {
+Outcome<> MetaApplier::advance_marker(const raft::SnapshotMeta& to) {
+  AppliedMarker marker = AppliedMarker::of_entry(to.index, to.term);
+  marker.membership = raft::encode(to.conf);
   return in_context("advance the meta group's applied marker",
-                    graph::advance_applied_marker(*store_, kMetaShard,
-                                                  AppliedMarker::of_entry(to.index, to.term)));
+                    graph::advance_applied_marker(*store_, kMetaShard, marker));
 }
 
 Outcome<raft::RaftApplier::WriteImage> MetaApplier::open_snapshot() {

@@ -20,7 +20,7 @@ class MetaApplier final : public raft::RaftApplier {
               FileSystem& files = FileSystem::real());
 
   bool is_meta_group() const override { return true; }
-  raft::Outcome<raft::LogId> durable_marker() override;
+  raft::Outcome<raft::SnapshotMeta> durable_marker() override;
 
   // The reply is an encoded `MetaReply`.
   raft::Outcome<Bytes> apply(const raft::Entry& entry) override;
@@ -28,7 +28,7 @@ class MetaApplier final : public raft::RaftApplier {
   // Publishes the routing once for a whole batch, so that nobody routes by an intermediate state.
   raft::Outcome<> on_applied_batch() override;
 
-  raft::Outcome<> advance_marker(raft::LogId to) override;
+  raft::Outcome<> advance_marker(const raft::SnapshotMeta& to) override;
   raft::Outcome<WriteImage> open_snapshot() override;
   raft::Outcome<> restore_from_file(const std::string& path) override;
 

@@ -256,7 +256,7 @@ TEST(MetaReplicaTest, NoCommandStopsOrPartsTwoReplicas) {
   }
   EXPECT_EQ(must(storage::export_shard(replicas[0].store, kMetaShard)),
             must(storage::export_shard(replicas[1].store, kMetaShard)));
-  EXPECT_EQ(must(replicas[1].applier().durable_marker()), (raft::LogId{3000, 1}));
+  EXPECT_EQ(must(replicas[1].applier().durable_marker()), (raft::SnapshotMeta{{}, 3000, 1}));
   EXPECT_EQ(replicas[0].routing->current()->table(), replicas[1].routing->current()->table());
 }
 

@@ -37,7 +37,7 @@ StartResult<> start_parts(Node& node) {
   if (in_cluster) {
     start_control_loops(node);
     seed_cluster(node);
-    watch_stopped_replicas(node);
+    watch_disk(node);
     install_internal_keyring(node);
     keep_node_record(node);
     TRY(watch_peers(node));

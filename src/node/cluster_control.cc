@@ -3,6 +3,7 @@
 #include <cstdint>
 #include <cstdlib>
 #include <filesystem>
+#include <map>
 #include <string>
 #include <system_error>
 #include <thread>
@@ -11,7 +12,7 @@
 
 #include <fmt/core.h>
 
-#include "base/files/room.h"
+#include "base/files/disk_health.h"
 #include "base/log.h"
 #include "base/threads/periodic_thread.h"
 #include "cluster/load_reporter.h"
@@ -24,6 +25,7 @@
 #include "meta/meta_group.h"
 #include "meta/routing.h"
 #include "meta/rows.h"
+#include "node/group_store.h"
 #include "node/parts.h"
 #include "raft/net/shard_host.h"
 
@@ -34,10 +36,13 @@ using namespace std::chrono_literals;
 
 constexpr uintmax_t kEnoughRoom = 64 << 20;
 
-bool has_room(const std::string& dir) {
+bool takes_writes(const std::string& dir) {
   std::error_code failure;
   const std::filesystem::space_info space = std::filesystem::space(dir, failure);
-  return !failure && space.available >= kEnoughRoom;
+  if (failure || space.available < kEnoughRoom) return false;
+  const std::string trial = dir + "/trial";
+  const bool is_stored = FileSystem::real().replace_file(trial, trial + ".tmp", "x").has_value();
+  return FileSystem::real().remove(trial) && is_stored;
 }
 
 bool is_only_voter(const raft::ShardHost& host) {
@@ -90,29 +95,47 @@ void seed_cluster(Node& node) {
                             "spawn dod desired-leadership seed thread");
 }
 
-// Ends the process when a replica has stopped because the disk was full, and the disk has room
-// again. A supervisor then restarts it. Only a restart can open the replica's stores again: the
-// engines keep them open, and going on with the state in memory could forget a vote. After any
-// other failure a restart would not help, and the node goes on with its other shards.
-void watch_stopped_replicas(Node& node) {
+// Ends the process where only a start can heal a store, and will. A supervisor then starts it
+// again.
+//
+// A replica that could not write has stopped for good: what it has in memory might forget a vote.
+// So the process ends when the disk takes writes again. After other failures of a replica a start
+// would not help, and the node goes on with its other shards.
+void watch_disk(Node& node) {
   const auto host = node.handles.host;
   const auto has_stopped = [host](raft::GroupId group) {
     return host->get(group)->shared_status().has_stopped();
   };
-  node.keep<PeriodicThread>("kelbrant-replicas", [host, has_stopped, dir = node.config.data_dir,
-                                                  waits = false]() mutable {
+  std::map<raft::GroupId, const storage::Store*> stores{
+      {meta::kMetaShard, node.handles.meta->store.get()}};
+  for (const auto& shard : node.shards) stores.emplace(shard->shard(), &shard->store());
+  const auto look = [=, dir = node.config.data_dir, waits = false]() mutable {
     constexpr auto kInterval = 2s;
-    if (!std::ranges::any_of(host->hosted_groups(), has_stopped)) return kInterval;
-    if (!has_lacked_room()) return kInterval;
+    for (const auto& [group, store] : stores) {
+      if (store->has_new_damage()) {
+        log_line("kelbrant: {} is damaged; start this node again to have it made anew",
+                 store->dir());
+        std::_Exit(EXIT_FAILURE);
+      }
+      if (host->group_status(group)->is_current) remove_old_store(store->dir());
+    }
+    if (!has_refused_writes() || !std::ranges::any_of(host->hosted_groups(), has_stopped)) {
+      return kInterval;
+    }
     if (!std::exchange(waits, true)) {
-      log_line("kelbrant: the disk is full; this process ends when {} has {} MiB of room", dir,
-               kEnoughRoom >> 20);
-    } else if (has_room(dir)) {
-      log_line("kelbrant: the disk has room again; start this node again");
+      log_line(
+          "kelbrant: the disk is full or failing; this process ends when {} takes writes and has "
+          "{} "
+          "MiB of room",
+          dir, kEnoughRoom >> 20);
+    }
+    if (takes_writes(dir)) {
+      log_line("kelbrant: the disk takes writes again; start this node again");
       std::_Exit(EXIT_FAILURE);
     }
     return kInterval;
-  });
+  };
+  node.keep<PeriodicThread>("kelbrant-disk", look);
 }
 
 void start_load_balancing(Node& node) {

@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <set>
+#include <thread>
 
 #include <fmt/ranges.h>
 #include <sys/stat.h>
@@ -21,6 +23,7 @@
 #include "meta/initial_placement.h"
 #include "meta/meta_applier.h"
 #include "meta/meta_group.h"
+#include "node/group_store.h"
 #include "raft/net/shard_host.h"
 
 namespace kelbrant::node {
@@ -30,8 +33,11 @@ using raft::Failure;
 using raft::in_context;
 using raft::Outcome;
 
-constexpr std::string_view kOpeningGroup = "opening the raft group";
+std::string raft_dir(const std::string& data_dir) { return data_dir + "/dod-raft"; }
 
+std::string opening_group(const std::string& data_dir) {
+  return "opening the raft group in " + raft_dir(data_dir);
+}
 std::string opening(std::string_view path) { return fmt::format("opening the store: {}", path); }
 
 Outcome<> check_identity(const ClusterConfig& cluster) {
@@ -107,22 +113,37 @@ meta::Result<pb::RoutingTable> first_routing(const storage::Store& meta,
                                              std::vector(shards.begin(), shards.end()));
 }
 
+// Waits until all that is known to be committed is applied.
+void follow_log(const raft::RaftNode& group) {
+  const raft::SharedStatus& status = group.shared_status();
+  while (status.applied() < status.committed() && !status.has_stopped()) {
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  }
+}
+
 // A group of its own for each owner shard, with an engine on it.
 struct ShardOpener {
   Outcome<std::shared_ptr<exec::Engine>> open(uint32_t shard) const {
     const std::string dir = fmt::format("{}/data-{}", data_dir, shard);
+    auto engine = try_to_open(shard, dir);
+    // A store that turned out to be damaged is made anew by the second attempt.
+    if (!engine && storage::Store::is_damaged(dir)) engine = try_to_open(shard, dir);
+    return engine;
+  }
+
+  Outcome<std::shared_ptr<exec::Engine>> try_to_open(uint32_t shard, const std::string& dir) const {
     const std::shared_ptr<storage::Store> store =
-        TRY(in_context(opening(dir), storage::Store::open(dir, store_options)));
+        TRY(open_group_store(host, shard, dir, store_options));
     const auto machine = std::make_shared<graph::StateMachine>();
-    auto applier = TRY(in_context(kOpeningGroup, exec::DataApplier::create(store, shard, machine)));
+    auto applier = TRY(in_context(opening(dir), exec::DataApplier::create(store, shard, machine)));
     const auto preflight = [store, shard, machine](const pb::EffectsBatch& batch) -> Outcome<> {
       const auto passed = graph::preflight(*machine, *store, shard, batch, pb::WriteOrigin::kNormal,
                                            graph::Callers::kMany);
       if (!passed) return fail(Failure{passed.error().message()});
       return {};
     };
-    const auto group = TRY(
-        in_context(kOpeningGroup, host.create_group(shard, std::move(applier), voters, preflight)));
+    const auto group = TRY(in_context(
+        opening_group(data_dir), host.create_group(shard, std::move(applier), voters, preflight)));
 
     const auto engine = std::make_shared<exec::Engine>(
         exec::EngineShard{shard, store, machine, std::make_shared<exec::RaftEffectsApplier>(group)},
@@ -166,25 +187,25 @@ Outcome<> open(Node& node) {
   TRY(make_private_dir(dir, "dod-raft"));
   TRY(check_owner(dir, *cluster.node_id));
   const std::shared_ptr<raft::ShardHost> host =
-      TRY(in_context(kOpeningGroup, raft::ShardHost::new_unserved(
-                                        {.node = *cluster.node_id,
-                                         .raft_dir = dir + "/dod-raft",
-                                         .peers = std::move(addresses),
-                                         .tls = node.tls,
-                                         .gated_plaintext = cluster.has_gated_plaintext()})));
+      TRY(in_context(opening_group(dir), raft::ShardHost::new_unserved(
+                                             {.node = *cluster.node_id,
+                                              .raft_dir = raft_dir(dir),
+                                              .peers = std::move(addresses),
+                                              .tls = node.tls,
+                                              .gated_plaintext = cluster.has_gated_plaintext()})));
 
   TRY(make_private_dir(dir, "meta"));
-  const std::shared_ptr<storage::Store> meta = TRY(in_context(
-      opening(dir + "/meta"),
-      storage::Store::open(dir + "/meta", {.stores_on_node = cluster.owner_shard_count() + 1})));
+  const std::shared_ptr<storage::Store> meta = TRY(open_group_store(
+      *host, meta::kMetaShard, dir + "/meta", {.stores_on_node = cluster.owner_shard_count() + 1}));
   const auto routing = std::make_shared<meta::RoutingCache>(
       TRY(in_context(opening(dir + "/meta"), first_routing(*meta, cluster))));
-  TRY(in_context(
-      kOpeningGroup,
+  const auto group = TRY(in_context(
+      opening_group(dir),
       host->create_group(meta::kMetaShard, std::make_unique<meta::MetaApplier>(meta, routing),
                          TRY(meta_voters(cluster)))));
+  follow_log(*group);
 
-  // The group has repaired an interrupted import of its state, and may know other shards by now.
+  // If the store had lost its end, or all of it, the group knows other shards by now.
   const std::vector<pb::ShardInfo> shards = routing->current()->table().shards;
   const storage::StoreOptions options{.stores_on_node = static_cast<uint32_t>(shards.size()) + 1};
   const ShardOpener opener{*host, dir, options, voters,

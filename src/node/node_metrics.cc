@@ -12,12 +12,14 @@
 #include "base/build_info/build_info.h"
 #include "base/clock.h"
 #include "base/env.h"
+#include "base/files/disk_health.h"
 #include "base/text/ascii.h"
 #include "base/text/text.h"
 #include "exec/engine.h"
 #include "graph/inspect/counts.h"
 #include "index/vector/registry.h"
 #include "inference/model/usage.h"
+#include "node/group_store.h"
 #include "raft/leadership.h"
 #include "service/configuration/llm_usage.h"
 #include "settings/registry.h"
@@ -107,6 +109,12 @@ void add_process(Samples& page) {
 }
 
 void add_stores(Samples& page, const cluster::Coordinator& coordinator) {
+  page.begin("kelbrant_damaged_files_total", "counter",
+             "Files of stores that were not as they had been written.");
+  page.add({}, damaged_files());
+  page.begin("kelbrant_stores_made_anew_total", "counter",
+             "Stores that this start has made anew, as a file was damaged.");
+  page.add({}, stores_made_anew());
   struct Shard {
     std::string id;
     rivize::DbStats stats;

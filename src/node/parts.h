@@ -11,11 +11,11 @@
 namespace kelbrant::node {
 
 // cluster_control.cc: which node does what. All of it is for clusters.
-void start_control_loops(Node& node);     // bring leaders and replicas to where they should be
-void seed_cluster(Node& node);            // writes the first state, once there is a leader
-void watch_stopped_replicas(Node& node);  // ends the process once a full disk has room again
-void start_load_balancing(Node& node);    // reports loads; unless switched off, splits hot shards
-void settle(Node& node);                  // waits until a cluster of one can serve
+void start_control_loops(Node& node);   // bring leaders and replicas to where they should be
+void seed_cluster(Node& node);          // writes the first state, once there is a leader
+void watch_disk(Node& node);            // ends the process when a start will heal its stores
+void start_load_balancing(Node& node);  // reports loads; unless switched off, splits hot shards
+void settle(Node& node);                // waits until a cluster of one can serve
 
 // peers.cc
 void become_cluster_of_one(Node& node);  // what operators see of a node without a cluster

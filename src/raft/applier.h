@@ -2,6 +2,8 @@
 //
 // It stores a marker, the last entry that it has applied, in one atomic write with that entry's
 // effects. The write need not be synced: what a power cut loses is applied again from the log.
+// Beside it lies who belongs to the group, so that a member can go on from its state alone when its
+// log is lost.
 //
 // A failure of `apply`, `on_applied_batch` or a restore is final. The member applies nothing more
 // and leads no more until it is started again.
@@ -25,7 +27,7 @@ class RaftApplier {
   virtual bool is_meta_group() const { return false; }
 
   // The marker as it is stored; index 0 if there is none.
-  virtual Outcome<LogId> durable_marker() = 0;
+  virtual Outcome<SnapshotMeta> durable_marker() = 0;
 
   // Applies a committed command, moves the marker to it, and returns the reply for its proposer.
   // Commands come in the order of the log, and only from beyond the marker.
@@ -35,8 +37,8 @@ class RaftApplier {
   // marker is above 0.
   virtual Outcome<> on_applied_batch() { return {}; }
 
-  // Moves the marker forward over entries that are no commands.
-  virtual Outcome<> advance_marker(LogId to) = 0;
+  // Moves the marker forward over entries that are no commands, and stores the configuration there.
+  virtual Outcome<> advance_marker(const SnapshotMeta& to) = 0;
 
   // Opens a view of the whole state, marker included, and returns a function that writes it to a
   // file. It runs on another thread while more commands are applied. The state machine outlives it.

@@ -38,11 +38,11 @@ Outcome<std::optional<core::Context>> parse_context(ByteView bytes) {
 }
 
 raftlog::HardState to_record(const core::HardState& state) {
-  return {.term = state.term, .vote = state.vote, .commit = state.commit};
+  return {.term = state.term, .vote = state.vote, .commit = state.commit, .doubt = state.doubt};
 }
 
 core::HardState from_record(raftlog::HardState record) {
-  return {.term = record.term, .vote = record.vote, .commit = record.commit};
+  return {.term = record.term, .vote = record.vote, .commit = record.commit, .doubt = record.doubt};
 }
 
 raftlog::ConfState to_record(const core::ConfState& conf) {
@@ -80,10 +80,6 @@ core::Snapshot from_record(raftlog::Snapshot record) {
   return {.meta = from_record(record.metadata.value_or(raftlog::SnapshotMetadata{})),
           .data = std::move(record.data)};
 }
-
-raftlog::OpenChanges to_record(const OpenChanges& changes) { return {changes.indexes}; }
-
-OpenChanges from_record(raftlog::OpenChanges record) { return {std::move(record.indexes)}; }
 
 raftlog::ConfChange to_record(const core::Change& change) {
   return {.change_type = same_number<raftlog::ChangeType>(change.kind), .node_id = change.node};
@@ -156,7 +152,8 @@ raftlog::Message to_record(const core::Message& message) {
                           .reject = message.reject,
                           .transfer = message.transfer,
                           .context = to_record(message.context),
-                          .voters = message.voters};
+                          .voters = message.voters,
+                          .in_doubt = message.in_doubt};
   record.entries.reserve(message.entries.size());
   for (const core::Entry& entry : message.entries) record.entries.push_back(to_record(entry));
   if (message.snapshot) record.snapshot = to_record(*message.snapshot);
@@ -175,6 +172,7 @@ Outcome<core::Message> from_record(raftlog::Message record) {
                         .round = record.round,
                         .reject = record.reject,
                         .transfer = record.transfer,
+                        .in_doubt = record.in_doubt,
                         .voters = std::move(record.voters)};
   message.type = TRY(known<core::MessageType>(record.msg_type, "message type"));
   message.context = TRY(parse_context(record.context));
@@ -198,7 +196,6 @@ Bytes encode(const core::HardState& state) { return wire::encode(to_record(state
 Bytes encode(const core::ConfState& conf) { return wire::encode(to_record(conf)); }
 Bytes encode(const core::SnapshotMeta& meta) { return wire::encode(to_record(meta)); }
 Bytes encode(const core::Snapshot& snapshot) { return wire::encode(to_record(snapshot)); }
-Bytes encode(const OpenChanges& changes) { return wire::encode(to_record(changes)); }
 
 template <typename T>
 Outcome<T> decode(ByteView bytes) {
@@ -221,6 +218,5 @@ template Outcome<core::HardState> decode(ByteView);
 template Outcome<core::ConfState> decode(ByteView);
 template Outcome<core::SnapshotMeta> decode(ByteView);
 template Outcome<core::Snapshot> decode(ByteView);
-template Outcome<OpenChanges> decode(ByteView);
 
 }  // namespace kelbrant::raft

@@ -14,13 +14,6 @@
 
 namespace kelbrant::raft {
 
-// The indexes of the membership entries that a member may still have to put in force, ascending.
-struct OpenChanges {
-  std::vector<core::Index> indexes;
-
-  bool operator==(const OpenChanges&) const = default;
-};
-
 // An entry as a log holds it.
 struct LogRow {
   core::Entry entry;
@@ -34,7 +27,6 @@ Bytes encode(const core::HardState& state);
 Bytes encode(const core::ConfState& conf);
 Bytes encode(const core::SnapshotMeta& meta);
 Bytes encode(const core::Snapshot& snapshot);
-Bytes encode(const OpenChanges& changes);
 
 // For each of the types above.
 template <typename T>

@@ -33,12 +33,12 @@ Entry change_entry(EntryType type, core::ConfChange change) {
 TEST(Codec, AVoteForNodeZeroIsNotNoVote) {
   expect_frozen(core::HardState{.term = 3, .vote = 0, .commit = 300}, "0803 1000 18ac02");
   expect_frozen(core::HardState{.term = 3, .commit = 300}, "0803 18ac02");
+  expect_frozen(core::HardState{.term = 3, .doubt = 2}, "0803 2002");
 }
 
 TEST(Codec, ConfigurationsAndSnapshots) {
   expect_frozen(ConfState{{0, 1}, {2}, {0, 3}, {3}, 9},
                 "0a020001 120102 1a020003 220103 2801 3009");
-  expect_frozen(OpenChanges{{1, 300}}, "0a03 01 ac02");
   const core::SnapshotMeta meta{{.voters = {1}, .index = 1}, 120, 2};
   expect_frozen(meta, "0a05 0a0101 3001 1078 1802");
   expect_frozen(core::Snapshot{meta, "id"}, "0a026964 120b 0a05 0a0101 3001 1078 1802");
@@ -75,6 +75,7 @@ TEST(Codec, EveryFieldOfAMessage) {
       .round = 10,
       .reject = true,
       .transfer = true,
+      .in_doubt = true,
       .context = make_context(1, 2),
       .voters = {0, 1},
       .entries = {Entry{.term = 2, .index = 3}},
@@ -82,7 +83,7 @@ TEST(Codec, EveryFieldOfAMessage) {
   expect_frozen(message,
                 "0807 1002 1803 2004 2805 3006 3807 4008 4809 500a 5801 6001"
                 "6a10 0000000000000001 0000000000000002 72020001 7a04 1002 1803"
-                "82010b 0a0164 1206 0a00 1001 1801");
+                "82010b 0a0164 1206 0a00 1001 1801 880101");
 }
 
 TEST(Codec, RefusesWhatNoMemberWrites) {

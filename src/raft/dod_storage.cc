@@ -21,7 +21,6 @@ enum class Record : uint8_t {
   kConfState = 1,
   kSnapshotMeta = 2,
   kSnapshot = 3,
-  kOpenChanges = 4,
 };
 
 storage::Key rr_log_key(GroupId group, Index index) { return storage::Key::of(group, index); }
@@ -71,6 +70,9 @@ class DodStorage::Write {
   Result<> put(Record kind, const auto& value) {
     return or_other(txn_.put(store_.meta(), rr_meta_key(group_, kind), encode(value)));
   }
+  Result<> remove_row(ByteView rr_log_key) {
+    return or_other(txn_.remove(store_.log(), rr_log_key));
+  }
   Result<> remove(Record kind) {
     return or_other(txn_.remove(store_.meta(), rr_meta_key(group_, kind)));
   }
@@ -108,18 +110,22 @@ auto DodStorage::load() -> Result<> {
   };
   hard_state_ = TRY(record(Record::kHardState, core::HardState{}));
   conf_ = TRY(record(Record::kConfState, ConfState{}));
-  open_changes_ = TRY(record(Record::kOpenChanges, OpenChanges{}));
   const core::SnapshotMeta compacted = TRY(record(Record::kSnapshotMeta, core::SnapshotMeta{}));
   snapshot_ =
       TRY(read<core::Snapshot>(*store_, store_->meta(), rr_meta_key(group_, Record::kSnapshot)));
   cache_ = LogCache({compacted.index, compacted.term});
+  log_start_ = log_end_ = 0;
+  has_gap_ = false;
 
   rivize::Iterator row = rows(cache_.first_index(), kBeyondAll);
   row.seek_to_last();
   if (!row.valid()) return or_other(row.status());
   const std::optional<Index> last = index_in(row.key());
   if (!last) return refusal("malformed log key");
-  TRY(load_terms(*last));
+  if (const Result<> loaded = load_terms(*last); !loaded) {
+    has_gap_ = loaded.error().kind() == Kind::kUnavailable;
+    return has_gap_ ? Result<>() : loaded;
+  }
   const LogRow first_row = TRY(stored_row(cache_.first_index()));
   // Rows of older logs have no `log_size`.
   log_start_ = first_row.log_size - std::min(first_row.log_size, first_row.entry.size());
@@ -143,7 +149,7 @@ auto DodStorage::load_terms(Index last) -> Result<> {
 
 auto DodStorage::stored_row(Index index) -> Result<LogRow> {
   auto row = TRY(read<LogRow>(*store_, store_->log(), rr_log_key(group_, index)));
-  if (!row) return refusal("log entry {} is missing", index);
+  if (!row) return fail(StorageError(Kind::kUnavailable));
   return std::move(*row);
 }
 
@@ -178,7 +184,7 @@ auto DodStorage::entries(Index low, Index high, uint64_t max_bytes) -> Result<st
       row ? row->next() : row.emplace(rows(low, high)).seek_to_first();
       if (!row->valid() || index_in(row->key()) != index) {
         TRY(or_other(row->status()));
-        return fail(StorageError(Kind::kUnavailable));
+        return fail(StorageError(Kind::kCompacted));  // a gap: whoever needs it takes an image
       }
       entry = TRY(or_other(decode<Entry>(row->value())));
     }
@@ -222,8 +228,6 @@ auto DodStorage::append_and_hardstate(std::span<const Entry> entries, const core
     }
     TRY(write.remove_entries(entries.back().index + 1, cache_.last_index()));
   }
-  OpenChanges open_changes = open_changes_with(entries);
-  if (open_changes != open_changes_) TRY(write.put(Record::kOpenChanges, open_changes));
   TRY(write.put(Record::kHardState, state));
   const bool promises = state.term != hard_state_.term || state.vote != hard_state_.vote;
   // If a crash restored replaced entries, those below the applied marker would count as committed.
@@ -232,31 +236,14 @@ auto DodStorage::append_and_hardstate(std::span<const Entry> entries, const core
 
   if (!entries.empty()) cache_.append(entries);
   log_end_ = log_end;
-  open_changes_ = std::move(open_changes);
   hard_state_ = state;
   return {};
 }
 
-OpenChanges DodStorage::open_changes_with(std::span<const Entry> entries) const {
-  const Index kept_below = entries.empty() ? cache_.last_index() + 1 : entries.front().index;
-  OpenChanges open;
-  for (const Index index : open_changes_.indexes) {
-    if (index >= first_open_change() && index < kept_below) open.indexes.push_back(index);
-  }
-  for (const Entry& entry : entries) {
-    if (entry.is_change()) open.indexes.push_back(entry.index);
-  }
-  return open;
-}
-
-Index DodStorage::first_open_change() const {
-  const Index settled = std::max(conf_.index, cache_.first_index() - 1);
-  const auto open = std::ranges::upper_bound(open_changes_.indexes, settled);
-  return open == open_changes_.indexes.end() ? kBeyondAll : *open;
-}
-
 core::HardState DodStorage::committed_to(Index index) const {
-  return {hard_state_.term, hard_state_.vote, std::max(hard_state_.commit, index)};
+  core::HardState state = hard_state_;
+  state.commit = std::max(state.commit, index);
+  return state;
 }
 
 auto DodStorage::set_conf_state(const ConfState& conf) -> Result<> {
@@ -294,31 +281,63 @@ auto DodStorage::take_snapshot(const core::Snapshot& snapshot) -> Result<> {
 }
 
 auto DodStorage::apply_snapshot(const core::Snapshot& snapshot) -> Result<> {
-  return replace_log(snapshot.meta, snapshot);
-}
-
-auto DodStorage::start_anew(LogId behind) -> Result<> {
-  return replace_log({conf_, behind.index, behind.term}, std::nullopt);
-}
-
-auto DodStorage::replace_log(const core::SnapshotMeta& meta, std::optional<core::Snapshot> snapshot)
-    -> Result<> {
+  const core::SnapshotMeta& meta = snapshot.meta;
   if (meta.index < cache_.first_index()) return fail(StorageError(Kind::kSnapshotOutOfDate));
-  const core::HardState state{std::max(hard_state_.term, meta.term), hard_state_.vote, meta.index};
+  core::HardState state = hard_state_;
+  state.term = std::max(state.term, meta.term);
+  state.commit = meta.index;
   Write write(*this);
   TRY(write.remove_entries(meta.index + 1, cache_.last_index()));
   TRY(write.put(Record::kHardState, state));
   TRY(write.put(Record::kConfState, meta.conf));
   TRY(write.put(Record::kSnapshotMeta, meta));
-  TRY(snapshot ? write.put(Record::kSnapshot, *snapshot) : write.remove(Record::kSnapshot));
+  TRY(write.put(Record::kSnapshot, snapshot));
   TRY(write.commit_and_sync());
 
   cache_ = LogCache({meta.index, meta.term});
   log_start_ = log_end_ = 0;
-  snapshot_ = std::move(snapshot);
+  snapshot_ = snapshot;
   conf_ = meta.conf;
   hard_state_ = state;
   return {};
+}
+
+auto DodStorage::last_before_gap(Index first) const -> Result<Index> {
+  rivize::Iterator row = rows(first, kBeyondAll);
+  for (row.seek_to_first(); row.valid() && index_in(row.key()) == first; row.next()) ++first;
+  TRY(or_other(row.status()));
+  return first - 1;
+}
+
+auto DodStorage::continues(LogId last_applied) const -> Result<bool> {
+  const auto [index, term] = last_applied;
+  if (has_gap_ || index + 1 < cache_.first_index() || index > cache_.last_index()) return false;
+  if (cache_.term(index) != term) return false;
+  return TRY(last_before_gap(std::max(index, cache_.first_index()))) == cache_.last_index();
+}
+
+auto DodStorage::start_anew(LogId last_applied) -> Result<> {
+  const auto [index, term] = last_applied;
+  const Index first = cache_.first_index();
+  Term found = index + 1 == first ? cache_.term(index) : 0;
+  if (index >= first) {
+    const auto entry = TRY(read<Entry>(*store_, store_->log(), rr_log_key(group_, index)));
+    if (entry) found = entry->term;
+  }
+  const Index last = found == term ? TRY(last_before_gap(index + 1)) : index;
+
+  core::HardState state = hard_state_;
+  state.term = std::max(state.term, term);
+  state.commit = index;
+  Write write(*this);
+  rivize::Iterator row = rows(last + 1, kBeyondAll);
+  for (row.seek_to_first(); row.valid(); row.next()) TRY(write.remove_row(row.key()));
+  TRY(or_other(row.status()));
+  TRY(write.put(Record::kHardState, after_loss(state)));
+  TRY(write.put(Record::kSnapshotMeta, core::SnapshotMeta{conf_, index, term}));
+  TRY(write.remove(Record::kSnapshot));
+  TRY(write.commit_and_sync());
+  return load();
 }
 
 auto DodStorage::sweep() -> Result<> {

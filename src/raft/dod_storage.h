@@ -43,8 +43,8 @@ class DodStorage final : public core::Storage {
   // The total size of the entries after the snapshot.
   uint64_t log_bytes() const { return log_end_ - log_start_; }
 
-  // The first membership entry that may not have been applied yet; if none, the largest number.
-  Index first_open_change() const;
+  // Whether the log has this entry and, without a gap, all that it had behind it.
+  Result<bool> continues(LogId last_applied) const;
 
   // Notes that another member needs a new snapshot, as `snapshot` does when it has none to give.
   void request_snapshot() { snapshot_requested_ = true; }
@@ -63,8 +63,9 @@ class DodStorage final : public core::Storage {
   // Puts a received snapshot in place of the whole log and the configuration.
   Result<> apply_snapshot(const core::Snapshot& snapshot);
 
-  // Empties the log and continues it after an entry beyond its end, for which there is no image.
-  Result<> start_anew(LogId behind);
+  // Puts a state in place of a log that does not continue it, and the member in doubt. Of the log
+  // remains what follows the state. There is no image of it until one is made.
+  Result<> start_anew(LogId last_applied);
 
   // Deletes rows of compacted entries, which readers no longer see. Each call deletes only some of
   // them, so that no write takes long.
@@ -79,9 +80,8 @@ class DodStorage final : public core::Storage {
   Result<> load();
   Result<> load_terms(Index last);
   Result<LogRow> stored_row(Index index);
+  Result<Index> last_before_gap(Index first) const;
   Result<uint64_t> log_size_before(Index index);
-  Result<> replace_log(const core::SnapshotMeta& meta, std::optional<core::Snapshot> snapshot);
-  OpenChanges open_changes_with(std::span<const Entry> entries) const;
   core::HardState committed_to(Index index) const;
   rivize::Iterator rows(Index low, Index high) const;
 
@@ -92,14 +92,14 @@ class DodStorage final : public core::Storage {
   core::HardState hard_state_;
   ConfState conf_;
   std::optional<core::Snapshot> snapshot_;  // if there is one, the log begins right behind it
-  OpenChanges open_changes_;                // only an append prunes them
   LogCache cache_;
 
   // `LogRow::log_size` before the first entry and at the last.
   uint64_t log_start_ = 0;
   uint64_t log_end_ = 0;
 
-  Index swept_ = 0;  // no row at or below it is left
+  bool has_gap_ = false;  // rows are missing, and the log is of no use until it is started anew
+  Index swept_ = 0;       // no row at or below it is left
   bool snapshot_requested_ = false;
 };
 

@@ -145,10 +145,33 @@ TEST_F(DodStorageTest, NeverAnswersASnapshotWithoutData) {
 
   ASSERT_OK(log_->start_anew({100, 4}));
   cut_power();
-  EXPECT_EQ(log_->hard_state(), (core::HardState{.term = 4, .commit = 100}));
+  EXPECT_EQ(log_->hard_state().commit, 100);
   EXPECT_EQ(must(log_->term(100)), 4);
   EXPECT_EQ(kind_of(log_->snapshot(1)), Kind::kTemporarilyUnavailable);
   EXPECT_TRUE(log_->take_snapshot_request());
+}
+
+TEST_F(DodStorageTest, OfALogWithAGapRemainsWhatFollowsTheState) {
+  ASSERT_OK(log_->append_and_hardstate(make_entries(1, 20, 1), {.term = 1, .vote = 2}));
+  EXPECT_TRUE(must(log_->continues({5, 1})));
+  EXPECT_FALSE(must(log_->continues({5, 2})));
+  EXPECT_FALSE(must(log_->continues({21, 1})));
+  rivize::Txn txn = store_->begin();
+  ASSERT_OK(txn.remove(store_->log(), hex_bytes("00000007 000000000000000b")));
+  ASSERT_OK(txn.commit());
+
+  open();
+  EXPECT_FALSE(must(log_->continues({5, 1})));
+  ASSERT_OK(log_->start_anew({12, 1}));
+  EXPECT_EQ(must(log_->first_index()), 13);
+  EXPECT_EQ(must(log_->last_index()), 20);
+  const core::HardState& state = log_->hard_state();
+  EXPECT_EQ(state.vote, std::nullopt);
+  EXPECT_GT(state.term, state.doubt);
+
+  ASSERT_OK(log_->start_anew({5, 1}));
+  open();
+  EXPECT_EQ(must(log_->last_index()), 5);
 }
 
 TEST_F(DodStorageTest, SweepsDroppedRowsInSmallWritesAlsoAfterARestart) {

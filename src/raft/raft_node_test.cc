@@ -26,6 +26,7 @@ using testing::HasSubstr;
 // The simulated disk of the state machine, which outlives the member.
 struct Notebook {
   LogId marker;
+  ConfState conf;     // in force there
   std::string text;   // all commands, in order
   std::string calls;  // 'a' for apply, 'b' for the end of a batch, 'r' for a restore
   std::atomic<bool> held = false;
@@ -50,7 +51,9 @@ class NotebookApplier final : public SmallApplier {
   NotebookApplier(Notebook& notes, FileSystem& files) : SmallApplier(files), notes_(notes) {}
 
   bool is_meta_group() const override { return true; }
-  Outcome<LogId> durable_marker() override { return notes_.marker; }
+  Outcome<SnapshotMeta> durable_marker() override {
+    return SnapshotMeta{notes_.conf, notes_.marker.index, notes_.marker.term};
+  }
 
   Outcome<Bytes> apply(const Entry& entry) override {
     notes_.waiting = notes_.held.load();
@@ -67,8 +70,9 @@ class NotebookApplier final : public SmallApplier {
     return {};
   }
 
-  Outcome<> advance_marker(LogId to) override {
-    notes_.marker = to;
+  Outcome<> advance_marker(const SnapshotMeta& to) override {
+    notes_.marker = {to.index, to.term};
+    notes_.conf = to.conf;
     return {};
   }
 
@@ -428,16 +432,20 @@ TEST_F(RaftNodeTest, ARestartAppliesOnlyWhatIsBeyondTheMarker) {
 
 TEST_F(RaftNodeTest, AMemberAloneGoesOnWithoutItsLog) {
   notes_.marker = {3, 1};
+  notes_.conf = {.voters = {0}, .learners = {4}, .index = 2};
   notes_.text = "ab";
-  lead();
+  ASSERT_OK(start({0, 1, 2}));  // these are only the peers of a new group
+  ASSERT_OK(node_->campaign());
+  ASSERT_TRUE(eventually([&] { return node_->is_leader(); }));
+  EXPECT_EQ(must(node_->conf_state()), notes_.conf);
   EXPECT_TRUE(must(node_->status()).is_member);
   ASSERT_OK(node_->propose_raw("c"));
   EXPECT_EQ(notes_.text, "abc");
 }
 
-// The leader had replaced entry 2, and the state machine had applied its successors, when a power
-// cut took the end of the log.
-TEST_F(RaftNodeTest, AMarkerVouchesForNoEntryOfAnotherTerm) {
+// The leader had replaced entry 2, and the state machine had applied its successors, when the end
+// of the log was lost.
+TEST_F(RaftNodeTest, ALogThatDoesNotContinueTheStateStartsAnewBehindIt) {
   ASSERT_OK(start({0, 1, 2}));
   receive({}, {command({1, 1}, "a"), command({2, 1}, "never committed")}, 1);
   ASSERT_TRUE(eventually([&] { return node_->applied() == 1; }));
@@ -447,26 +455,11 @@ TEST_F(RaftNodeTest, AMarkerVouchesForNoEntryOfAnotherTerm) {
   notes_.text = "abc";
 
   ASSERT_OK(start());
-  receive({1, 1}, {command({2, 2}, "b"), command({3, 2}, "c"), command({4, 2}, "d")}, 4);
+  const Term next = status().term + 1;
+  EXPECT_GT(next, 1'700'000'000) << "it could vote twice in a term";
+  receive({3, 2}, {command({4, next}, "d")}, 4);
   ASSERT_TRUE(eventually([&] { return node_->applied() == 4; }));
   EXPECT_EQ(notes_.text, "abcd");
-}
-
-// The member had lost its log, and died again right after the leader had refilled it.
-TEST_F(RaftNodeTest, AMarkerVouchesForNoMembershipChange) {
-  const auto add_learner = [](Index index, NodeId node) {
-    return change({index, 1}, core::EntryType::kConfChangeV2, {ChangeKind::kAddLearner, node});
-  };
-  const std::vector<Entry> log = {command({1, 1}, "a"), add_learner(2, 5), command({3, 1}, "b"),
-                                  add_learner(4, 6)};
-  ASSERT_OK(must(DodStorage::open(store_, 3))->append_and_hardstate(log, {.term = 1, .commit = 3}));
-  notes_.marker = {3, 1};
-  notes_.text = "ab";
-
-  ASSERT_OK(start({0, 1, 2}));
-  ASSERT_TRUE(eventually([&] { return node_->applied() == 3; }));
-  EXPECT_THAT(must(node_->conf_state()).learners, ElementsAre(5));
-  EXPECT_EQ(notes_.text, "ab");
 }
 
 TEST_F(RaftNodeTest, RestoresAtTheStartOnlyIfTheMarkerIsBelowTheSnapshot) {
@@ -506,12 +499,20 @@ TEST_F(RaftNodeTest, DoesNotStartOnAStateThatItCannotRebuild) {
   EXPECT_THAT(error_text(start()), HasSubstr("staged snapshot 3-2-1 for group 3 is unreadable "
                                              "(snapshot \"3-2-1\" is not staged). The snapshot"));
 
+  // Of a log that starts anew there is no image yet.
   notes_.marker = {50, 1};
+  disk_.fail_always(FaultFileSystem::on(FileOp::kOpen, ".tmp"));
   ASSERT_OK(start());
   stop();
+  disk_.stop_failing();
   notes_.marker = {2, 1};
   EXPECT_THAT(error_text(start()),
               HasSubstr("ends at entry 2, and its log begins behind entry 50"));
+
+  // Others can send theirs.
+  notes_.conf = {.voters = {0, 1}, .index = 60};
+  ASSERT_OK(start());
+  EXPECT_EQ(status().last_log, 2);
 }
 
 TEST_F(RaftNodeTest, AGroupThatGetsNoThreadFailsToStart) {

@@ -1,6 +1,8 @@
 #include "raft/raft_store.h"
 
+#include "base/clock.h"
 #include "base/log.h"
+#include "raft/codec.h"
 #include "settings/startup.h"
 #include "storage/budget.h"
 #include "storage/database.h"
@@ -21,6 +23,10 @@ SyncMode sync_mode_from_env() {
     return SyncMode::kInterval;
   }
   return SyncMode::kFull;
+}
+
+core::HardState after_loss(const core::HardState& found) {
+  return core::after_loss(found, Clock::system().now_ms() / 1000);
 }
 
 rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& dir,
@@ -46,8 +52,34 @@ rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& di
   const SyncMode meta_mode = TRY(db.column_family_config("rr_meta")).sync_mode;
   log_line("raft store: effective sync modes rr_log={} rr_meta={} unified_wal={}",
            sync_mode_name(log_mode), sync_mode_name(meta_mode), sync_mode_name(sync_mode));
-  return std::shared_ptr<RaftStore>(
+  std::shared_ptr<RaftStore> store(
       new RaftStore(std::move(db), *families[0], *families[1], sync_mode));
+  if (store->db_.may_lack_commits()) {
+    log_line(
+        "raft store: the end of a log in {} is damaged, or a write was interrupted; entries and "
+        "votes may be missing",
+        dir);
+    TRY(store->doubt_all_groups());
+    TRY(store->db_.settle());  // or the next start would find the damage again
+  }
+  return store;
+}
+
+// docs/groups.md shows the keys.
+bool is_hard_state_key(ByteView key) { return key.size() == 5 && key.back() == 0; }
+
+rivize::Result<> RaftStore::doubt_all_groups() {
+  rivize::Txn txn = begin();
+  rivize::Iterator row = txn.new_iterator(meta_);
+  for (row.seek_to_first(); row.valid(); row.next()) {
+    if (!is_hard_state_key(row.key())) continue;
+    const auto found = decode<core::HardState>(row.value());
+    if (!found) return fail(rivize::Error(rivize::Error::Kind::kCorruption, found.error().text));
+    TRY(txn.put(meta_, row.key(), encode(after_loss(*found))));
+  }
+  TRY(row.status());
+  TRY(txn.commit());
+  return sync_now();
 }
 
 rivize::Result<> RaftStore::sync_now() {

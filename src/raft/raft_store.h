@@ -9,6 +9,7 @@
 #include <utility>
 
 #include "base/files/file.h"
+#include "raft/core/types.h"
 #include "rivize/db.h"
 
 namespace kelbrant::raft {
@@ -17,9 +18,14 @@ namespace kelbrant::raft {
 // choice than the default is announced on standard error.
 rivize::SyncMode sync_mode_from_env();
 
+// What a member goes on with that may have lost the end of what it had stored. No group has had a
+// term as high as the time in seconds, as elections take longer.
+core::HardState after_loss(const core::HardState& found);
+
 class RaftStore {
  public:
-  // The file system outlives the store.
+  // The file system outlives the store. If its log is damaged, all groups are in doubt from then
+  // on.
   static rivize::Result<std::shared_ptr<RaftStore>> open(
       const std::string& dir, FileSystem& files = FileSystem::real(),
       rivize::SyncMode sync_mode = sync_mode_from_env());
@@ -41,6 +47,8 @@ class RaftStore {
   RaftStore(rivize::DB db, rivize::ColumnFamily& log, rivize::ColumnFamily& meta,
             rivize::SyncMode sync_mode)
       : db_(std::move(db)), log_(log), meta_(meta), sync_mode_(sync_mode) {}
+
+  rivize::Result<> doubt_all_groups();
 
   rivize::DB db_;
   rivize::ColumnFamily& log_;

@@ -13,6 +13,7 @@ using core::ConfState;
 using core::Entry;
 using core::Index;
 using core::NodeId;
+using core::SnapshotMeta;
 using core::Term;
 
 // 0 for a cluster's meta group, else the id of the shard.

@@ -60,6 +60,12 @@ class DB {
   DB& operator=(DB&&) noexcept;
   ~DB();  // closes
 
+  // Whether the write-ahead log that was found at the open may have lost commits that had returned:
+  // it has a hole, or bytes behind its last sound frame, as also a crash in the middle of a commit
+  // leaves them. This stays so for later opens until the memtables are flushed. Only known in the
+  // unified layout.
+  bool may_lack_commits() const;
+
   // Creates all of the families, durably, or none. They are returned in the order given.
   Result<std::vector<ColumnFamily*>> create_column_families(std::vector<ColumnFamilyDef> families);
 

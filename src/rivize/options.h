@@ -56,6 +56,10 @@ struct Options {
   // Called when a merge fails, on its thread. The merge is tried again after the next flush.
   std::function<void(const Error&)> on_failed_merge;
 
+  // Called once for each file of a table that the disk does not give back as it was written, on the
+  // thread that has met it.
+  std::function<void(const std::string& path, const Error&)> on_damaged_file;
+
   // Both outlive the database and all its transactions and iterators.
   FileSystem* file_system = &FileSystem::real();
   Clock* clock = &Clock::system();

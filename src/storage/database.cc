@@ -7,6 +7,7 @@
 
 #include <sys/resource.h>
 
+#include "base/files/disk_health.h"
 #include "base/log.h"
 #include "settings/startup.h"
 
@@ -31,6 +32,11 @@ class FailedMergeLog {
   std::set<std::string> seen_;
 };
 
+void report_damage(const std::string& file, const rivize::Error& error) {
+  count_damaged_file();
+  log_line("{} is damaged: {}", file, error.message());
+}
+
 // The port leaves half of the process's descriptors to all stores together. One that cannot open a
 // file for a flush stops for good.
 uint64_t open_files_of_a_store() {
@@ -54,6 +60,7 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
       .max_unified_immutables = kMaxSharedImmutables,
       .file_cache_capacity = open_files_of_a_store(),
       .on_failed_merge = std::move(on_failed_merge),
+      .on_damaged_file = report_damage,
       .file_system = &file_system,
   };
 }

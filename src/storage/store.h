@@ -64,10 +64,19 @@ class Store {
   // Makes all commits durable, before something is dropped that could repeat them.
   rivize::Result<> sync() { return db_.sync_wal(); }
 
+  // Whether the disk does not give back all that was stored here. What is not affected can be read
+  // and written as before; but the store is to be made anew, and its directory says so to the next
+  // start.
+  static bool is_damaged(const std::string& dir, FileSystem& files = FileSystem::real());
+  // Whether that has turned out since the store was opened.
+  bool has_new_damage() const { return *has_new_damage_; }
+
   // How many snapshots have replaced a shard's rows since the store was opened. Caches and indexes
   // in memory that are derived from rows must be rebuilt when it has changed.
   uint64_t installs() const { return installs_; }
   void count_install() const { ++installs_; }
+
+  const std::string& dir() const { return dir_; }
 
   // This shard's part of the memory budget that all shards of the node share.
   uint64_t memory_share() const { return memory_share_; }
@@ -79,12 +88,21 @@ class Store {
   rivize::Result<> settle() { return db_.settle(); }
 
  private:
-  Store(rivize::DB db, std::vector<rivize::ColumnFamily*> families, uint64_t memory_share)
-      : db_(std::move(db)), families_(std::move(families)), memory_share_(memory_share) {}
+  using Flag = std::shared_ptr<std::atomic<bool>>;
 
+  Store(std::string dir, rivize::DB db, std::vector<rivize::ColumnFamily*> families,
+        uint64_t memory_share, Flag has_new_damage)
+      : dir_(std::move(dir)),
+        db_(std::move(db)),
+        families_(std::move(families)),
+        memory_share_(memory_share),
+        has_new_damage_(std::move(has_new_damage)) {}
+
+  const std::string dir_;
   rivize::DB db_;
   const std::vector<rivize::ColumnFamily*> families_;
   const uint64_t memory_share_;
+  const Flag has_new_damage_;  // shared with the engine, which finds it
   mutable std::atomic<uint64_t> installs_ = 0;
 };
 

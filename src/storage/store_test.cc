@@ -195,6 +195,33 @@ TEST(Store, WarnsWhenTheBudgetHasChangedSinceItsCreation) {
   EXPECT_EQ(stderr_of_open(dir.path(), options), "");
 }
 
+TEST(Store, RemembersThatAFileIsDamaged) {
+  FaultFileSystem disk(test_seed());
+  const StoreOptions options = test_store_options(disk);
+  const auto read = [](const Store& store) {
+    return store.begin().find(store[Cf::kGNode], "key").has_value();
+  };
+  auto store = must(Store::open("data", options));
+  rivize::Txn txn = store->begin();
+  must(txn.put((*store)[Cf::kGNode], "key", "value"));
+  must(txn.commit());
+  must(store->settle());
+  store.reset();
+
+  disk.fail_always(FaultFileSystem::on(FileOp::kRead, ".klog"));
+  store = must(Store::open("data", options));
+  EXPECT_FALSE(store->has_new_damage());
+  EXPECT_FALSE(read(*store));
+  EXPECT_TRUE(store->has_new_damage());
+  EXPECT_TRUE(Store::is_damaged("data", disk));
+  store.reset();
+
+  // It was known by the time of the second start.
+  store = must(Store::open("data", options));
+  EXPECT_FALSE(read(*store));
+  EXPECT_FALSE(store->has_new_damage());
+}
+
 TEST(Store, NamesTheDirectoryThatCannotBeOpened) {
   const TempDir dir;
   must(FileSystem::real().replace_file(dir / "MANIFEST", dir / "MANIFEST.tmp", "damaged"));

@@ -13,18 +13,25 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
-#include "base/files/room.h"
+#include "base/files/disk_health.h"
 
 namespace kelbrant {
 namespace {
 
-std::atomic<bool> lacked_room = false;
+std::atomic<bool> refused_writes = false;
+std::atomic<uint64_t> damaged = 0;
 
 std::unexpected<IoError> last_error() { return fail(IoError::from_errno(errno)); }
 
-IoResult<> check(int status) {
+IoResult<> check(ssize_t status) {
   if (status < 0) return last_error();
   return {};
+}
+
+// Of a call that stores or syncs.
+IoResult<> check_write(ssize_t status) {
+  if (status < 0) refused_writes = true;
+  return check(status);
 }
 
 template <typename Call>
@@ -61,7 +68,7 @@ class RealFile final : public File {
     while (!bytes.empty()) {
       const ssize_t count =
           uninterrupted([&] { return ::pwrite(descriptor_, bytes.data(), bytes.size(), offset); });
-      if (count < 0) return last_error();
+      TRY(check_write(count));
       if (count == 0) return fail(IoError::other("failed to write whole buffer"));
       bytes.remove_prefix(count);
       offset += count;
@@ -80,16 +87,18 @@ class RealFile final : public File {
   }
 
   IoResult<> sync_data() override {
-    return check(uninterrupted([&] { return ::fdatasync(descriptor_); }));
+    return check_write(uninterrupted([&] { return ::fdatasync(descriptor_); }));
   }
 
   IoResult<> sync() override {
-    return check(uninterrupted([&] { return ::fsync(descriptor_); }));
+    return check_write(uninterrupted([&] { return ::fsync(descriptor_); }));
   }
 
   void start_writeback(uint64_t offset, uint64_t size) override {
     ::sync_file_range(descriptor_, offset, size, SYNC_FILE_RANGE_WRITE);
   }
+
+  void forget_cached() override { ::posix_fadvise(descriptor_, 0, 0, POSIX_FADV_DONTNEED); }
 
   IoResult<bool> try_lock(Lock kind) override {
     if (::flock(descriptor_, (kind == Lock::kShared ? LOCK_SH : LOCK_EX) | LOCK_NB) == 0)
@@ -170,11 +179,15 @@ class RealFileSystem final : public FileSystem {
 }  // namespace
 
 IoError IoError::from_errno(int code) {
-  if (code == ENOSPC || code == EDQUOT) lacked_room = true;
+  if (code == ENOSPC || code == EDQUOT || code == EMFILE || code == ENFILE) refused_writes = true;
   return {code, std::generic_category().message(code)};
 }
 
-bool has_lacked_room() { return lacked_room; }
+bool has_refused_writes() { return refused_writes; }
+
+uint64_t damaged_files() { return damaged; }
+
+void count_damaged_file() { ++damaged; }
 
 bool IoError::is_not_found() const { return code_ == ENOENT; }
 

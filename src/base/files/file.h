@@ -69,6 +69,9 @@ class File {
   // Starts to write a range out, so that a later sync finds little to do. Does not make it durable.
   virtual void start_writeback(uint64_t offset, uint64_t size) = 0;
 
+  // Has the next reads go to the disk, not to what the system remembers of the file.
+  virtual void forget_cached() {}
+
   // Takes the advisory whole-file lock of this open file until it is closed; false if another open
   // file, of this process or any other, is in the way.
   virtual IoResult<bool> try_lock(Lock kind) = 0;

@@ -5,6 +5,8 @@
 
 #include <fmt/core.h>
 
+#include "base/files/disk_health.h"
+
 namespace kelbrant::edge {
 namespace {
 
@@ -202,6 +204,10 @@ Status LiveCall::ended_error() const {
 
 void LiveCall::settle(Status status) {
   if (status_) return;
+  // The same call may succeed elsewhere, and here once the file has been replaced.
+  if (status.code == StatusCode::kInternal && damaged_files() > 0) {
+    status.code = StatusCode::kUnavailable;
+  }
   status_ = std::move(status);
   inbox_.discard();
   changed_.notify_all();

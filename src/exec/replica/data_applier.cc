@@ -8,6 +8,7 @@
 #include "base/log.h"
 #include "graph/queues/pending.h"
 #include "graph/text/bm25.h"
+#include "raft/codec.h"
 #include "storage/snapshot/snapshot.h"
 #include "wire/codec.h"
 #include "wire/pb/raft.h"
@@ -66,10 +67,11 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
   return applier;
 }
 
-Outcome<raft::LogId> DataApplier::durable_marker() {
-  const pb::StoredLogId id = TRY(in_context("read the shard's durable applied marker",
-                                            graph::read_applied_log_id(*store_, shard_)));
-  return raft::LogId{id.index, id.term};
+Outcome<raft::SnapshotMeta> DataApplier::durable_marker() {
+  constexpr std::string_view kContext = "read the shard's durable applied marker";
+  const pb::StoredLogId id = TRY(in_context(kContext, graph::read_applied_log_id(*store_, shard_)));
+  const Bytes conf = TRY(in_context(kContext, graph::read_membership(*store_, shard_)));
+  return raft::SnapshotMeta{TRY(raft::decode<raft::ConfState>(conf)), id.index, id.term};
 }
 
 Outcome<Bytes> DataApplier::apply(const raft::Entry& entry) {
@@ -100,10 +102,11 @@ Outcome<Bytes> DataApplier::reject_committed(const AppliedMarker& marker, std::s
       pb::ApplyReplyMsg{.applied_index = marker.index, .rejection = std::string(reason)});
 }
 
-Outcome<> DataApplier::advance_marker(raft::LogId to) {
-  return in_context(
-      "advance the shard's applied marker",
-      graph::advance_applied_marker(*store_, shard_, AppliedMarker::of_entry(to.index, to.term)));
+Outcome<> DataApplier::advance_marker(const raft::SnapshotMeta& to) {
+  AppliedMarker marker = AppliedMarker::of_entry(to.index, to.term);
+  marker.membership = raft::encode(to.conf);
+  return in_context("advance the shard's applied marker",
+                    graph::advance_applied_marker(*store_, shard_, marker));
 }
 
 Outcome<raft::RaftApplier::WriteImage> DataApplier::open_snapshot() {

@@ -26,7 +26,7 @@ class DataApplier final : public raft::RaftApplier {
       std::shared_ptr<storage::Store> store, uint32_t shard,
       std::shared_ptr<graph::StateMachine> machine, FileSystem& files = FileSystem::real());
 
-  raft::Outcome<raft::LogId> durable_marker() override;
+  raft::Outcome<raft::SnapshotMeta> durable_marker() override;
 
   // The reply is an encoded `ApplyReplyMsg`.
   raft::Outcome<Bytes> apply(const raft::Entry& entry) override;
@@ -34,7 +34,7 @@ class DataApplier final : public raft::RaftApplier {
   // Writes the commits that `apply` has deferred to the store's log.
   raft::Outcome<> on_applied_batch() override;
 
-  raft::Outcome<> advance_marker(raft::LogId to) override;
+  raft::Outcome<> advance_marker(const raft::SnapshotMeta& to) override;
   raft::Outcome<WriteImage> open_snapshot() override;
   raft::Outcome<> restore_from_file(const std::string& path) override;
 

@@ -52,8 +52,11 @@ TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
   for (const auto& [error, reason] : cases) {
     const Bytes reply = must(failing_with(error)->apply(entry(++index)));
     EXPECT_EQ(reply, wire::encode(pb::ApplyReplyMsg{index, 0, reason}));
-    EXPECT_EQ(must(applier()->durable_marker()), (raft::LogId{index, 2}));
+    EXPECT_EQ(must(applier()->durable_marker()), (raft::SnapshotMeta{{}, index, 2}));
   }
+  const raft::SnapshotMeta joined{{.voters = {0, 1}, .index = 9}, 9, 2};
+  ASSERT_OK(applier()->advance_marker(joined));
+  EXPECT_EQ(must(applier()->durable_marker()), joined);
   EXPECT_EQ(must(applier()->apply(entry(20, "\xff"))),
             wire::encode(pb::ApplyReplyMsg{20, 0, "invalid effects batch"}));
   EXPECT_EQ(must(applier()->durable_marker()).index, 20);
@@ -71,7 +74,7 @@ TEST_F(DataApplierTest, AFaultOfThisNodeIsAFailureThatLeavesTheMarker) {
   disk_.fail_always(FaultFileSystem::on(FileOp::kWrite));
   EXPECT_THAT(error_text(rejecting->apply(entry(1))),
               StartsWith("advance marker for deterministically rejected committed batch: "));
-  EXPECT_EQ(must(rejecting->durable_marker()), raft::LogId{});
+  EXPECT_EQ(must(rejecting->durable_marker()), raft::SnapshotMeta{});
 }
 
 TEST_F(DataApplierTest, ARunOfCommandsIsOneWriteWhoseFailureIsReported) {

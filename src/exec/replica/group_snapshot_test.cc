@@ -131,12 +131,18 @@ TEST(GroupSnapshot, AnImageThatIsHereAlreadyIsNotFetchedAndOlderOnesGo) {
   EXPECT_THAT(must(group[1].snapshots().list()), ElementsAre(id));
 }
 
-TEST(GroupSnapshot, ALogThatWasStartedAnewGetsAnImageWhenAMemberNeedsOne) {
+TEST(GroupSnapshot, ALogThatWasStartedAnewGetsAnImageAtOnce) {
   TestGroup group;
   group.start(0, kLoneVoter);
   group.write("a");
   group.stop(0);
   ASSERT_OK(group.disk(0).rename("/node/raft", "/node/lost"));
+  group.start(0, kLoneVoter);
+  ASSERT_TRUE(eventually([&] { return must(group[0].node().status()).image_bytes > 0; }));
+
+  // So the store is not the only copy, neither for this member nor for others.
+  group.stop(0);
+  ASSERT_OK(group.disk(0).rename("/node/data", "/node/lost-too"));
   for (const NodeId id : {0, 1}) group.start(id, kLoneVoter);
   group.change(ChangeKind::kAddLearner, 1);
   group.write("b");

@@ -290,35 +290,54 @@ TEST(Group, WhenTheLeadersApplyThreadFailsAnotherMemberTakesTheNextWrite) {
   EXPECT_EQ(group.converge().front(), "a");
 }
 
-TEST(Group, AMemberThatLostItsLogPassesOverWhatItsStoreHolds) {
-  TestGroup group;
-  start_with_leader_zero(group);
-  for (const char* text : {"a", "b"}) group.write(text);
-  group.converge();
-
-  // The present shard store, beside the raft store of a member that has never run.
-  group.network().isolate(2);
-  group.stop(2);
-  ASSERT_OK(group.disk(2).rename("/node/raft", "/node/lost"));
-  group.start(2, kThreePatient);
-  group.network().heal();
-  group.write("c");
-  EXPECT_THAT(group.converge(), ElementsAre("a", "b", "c"));
+// Flips the last byte that the member has written to its log.
+void damage_log(FileSystem& disk) {
+  for (const std::string& name : must(disk.list("/node/raft"))) {
+    const std::string path = "/node/raft/" + name;
+    if (!name.starts_with("unified-wal-")) continue;
+    Bytes content = must(disk.read_file(path, 1 << 20));
+    const size_t last = content.find_last_not_of('\0');
+    if (last == Bytes::npos) continue;
+    content[last] ^= 1;
+    ASSERT_OK(disk.replace_file(path, path + ".tmp", content));
+  }
 }
 
-TEST(Group, WhenAllHaveLostTheirLogsNoWriteIsAnsweredAndThenPassedOver) {
+// Member 2 helped to commit what member 1 lacks, and has forgotten it. So it may elect member 1
+// only together with member 0.
+TEST(Group, AMemberThatLostTheEndOfItsLogLetsNothingConfirmedBeLost) {
   TestGroup group;
   start_with_leader_zero(group);
   group.write("a");
   group.converge();
+  group.stop(1);
+  group.write("b");
+  group.stop(0);
+  group.cut_power(2, PowerLoss::kEverything);
+  damage_log(group.disk(2));
+
+  for (const NodeId id : {1, 2}) group.start(id, kThree);
+  std::this_thread::sleep_for(1s);
+  for (const NodeId id : {1, 2}) EXPECT_FALSE(group[id].node().is_leader());
+  group.start(0, kThree);
+  group.write("c");
+  EXPECT_THAT(group.converge(), ElementsAre("a", "b", "c"));
+}
+
+TEST(Group, WhenAllHaveLostTheirLogsTheyGoOnFromTheNewestState) {
+  TestGroup group;
+  start_with_leader_zero(group);
+  group.write("a");
+  group.converge();
+  group.stop(1);
+  group.write("b");
   for (const NodeId id : {0, 1, 2}) {
     group.stop(id);
     ASSERT_OK(group.disk(id).rename("/node/raft", "/node/lost"));
   }
-  start_with_leader_zero(group);
-  EXPECT_EQ(error_text(group[0].write("b")), "raft: entry 2 is at or below the applied marker 2");
-  EXPECT_OK(group[0].write("c"));
-  EXPECT_THAT(group.converge(), ElementsAre("a", "c"));
+  group.start_all(kThree);
+  group.write("c");
+  EXPECT_THAT(group.converge(), ElementsAre("a", "b", "c"));
 }
 
 TEST(Group, PowerCutsLoseNoAnsweredWriteAndApplyNoneTwice) {

@@ -50,4 +50,10 @@ Result<pb::StoredLogId> read_applied_log_id(const Store& store, uint32_t shard) 
   return id;
 }
 
+Result<Bytes> read_membership(const Store& store, uint32_t shard) {
+  rivize::Txn txn = store.begin();
+  const auto row = TRY(txn.find(store[Cf::kSMeta], meta_key(shard, MetaTag::kMembership)));
+  return Bytes(row.value_or(""));
+}
+
 }  // namespace kelbrant::graph

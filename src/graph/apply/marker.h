@@ -18,9 +18,8 @@ struct AppliedMarker {
   static AppliedMarker of_entry(uint64_t index, uint64_t term);
 
   uint64_t index = 0;
-  Bytes log_id;  // an encoded `StoredLogId`
-  std::optional<Bytes> membership =
-      {};  // an encoded `RaftMembership`; absent leaves the stored one
+  Bytes log_id;                          // an encoded `StoredLogId`
+  std::optional<Bytes> membership = {};  // who belongs to the group; absent leaves the stored one
 };
 
 Result<> write_applied_marker(rivize::Txn& txn, const Store& store, uint32_t shard,
@@ -37,5 +36,8 @@ Result<bool> is_installing(const Store& store, uint32_t shard);
 
 // The applied index with the term of its log id.
 Result<pb::StoredLogId> read_applied_log_id(const Store& store, uint32_t shard);
+
+// As it was last written; empty if it never was.
+Result<Bytes> read_membership(const Store& store, uint32_t shard);
 
 }  // namespace kelbrant::graph

@@ -30,6 +30,8 @@ std::string RaftError::message() const {
       return "invalid configuration change: " + detail_;
     case Kind::kInvalidMessage:
       return "invalid message: " + detail_;
+    case Kind::kContradiction:
+      return "invalid message: it contradicts a committed entry";
     case Kind::kStorage:
     case Kind::kInvalidConfig:
       break;

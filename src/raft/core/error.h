@@ -40,6 +40,7 @@ class RaftError {
     kChangeInFlight,  // an earlier membership change may not have been applied yet
     kInvalidChange,
     kInvalidMessage,
+    kContradiction,  // the message is at odds with a committed entry
   };
 
   explicit RaftError(Kind kind, std::string detail = {})

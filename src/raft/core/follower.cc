@@ -11,9 +11,7 @@ namespace {
 
 using enum MessageType;
 
-auto contradiction() {
-  return fail(RaftError(RaftError::Kind::kInvalidMessage, "it contradicts a committed entry"));
-}
+auto contradiction() { return fail(RaftError(RaftError::Kind::kContradiction)); }
 
 Message acknowledgement(const Log& log, Index index) {
   return {.type = kAppendReply, .index = index, .log_term = *log.term(index)};

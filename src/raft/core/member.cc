@@ -46,6 +46,7 @@ Member::Member(const Config& config, const InitialState& stored, Log& log, Outbo
       random_(config.seed),
       term_(stored.hard_state.term),
       vote_(stored.hard_state.vote),
+      doubt_(stored.hard_state.doubt),
       conf_(normalized(stored.conf)) {
   if (log_.last_term() > term_) enter_term(log_.last_term());
   log_.commit_to(std::min(stored.hard_state.commit, log_.last_index()));
@@ -105,11 +106,11 @@ Result<> Member::dispatch(Message message) {
       break;
     case kPreVoteReply:
       if (role_ == Role::kPreCandidate && !message.reject && message.term == term_ + 1) {
-        count_vote(message.from);
+        count_vote(message.from, message.in_doubt);
       }
       break;
     case kVoteReply:
-      if (role_ == Role::kCandidate && !message.reject) count_vote(message.from);
+      if (role_ == Role::kCandidate && !message.reject) count_vote(message.from, message.in_doubt);
       break;
     case kAppendReply:
     case kHeartbeatReply:
@@ -189,7 +190,8 @@ void Member::answer_vote_request(const Message& request) {
     if (role_ == Role::kPreCandidate) become(Role::kFollower);
     quiet_ticks_ = 0;
   }
-  Message reply{.type = reply_to_vote_request(request), .reject = !granted};
+  Message reply{
+      .type = reply_to_vote_request(request), .reject = !granted, .in_doubt = is_in_doubt()};
   if (resigned_ && request.type == kPreVote) offer_entries(request, reply);
   send_with_commit(request.from, granted ? request.term : term_, std::move(reply));
 }
@@ -247,7 +249,7 @@ void Member::campaign() {
 void Member::start_pre_vote() {
   become(Role::kPreCandidate);
   request_votes(kPreVote, term_ + 1, /*transfer=*/false);
-  count_vote(id());
+  count_vote(id(), is_in_doubt());
 }
 
 // The candidate's own vote is counted in `finish_write`, once it is durable.
@@ -267,9 +269,9 @@ void Member::request_votes(MessageType type, Term term, bool transfer) {
   }
 }
 
-void Member::count_vote(NodeId voter) {
-  if (!conf_.is_voter(voter) || std::ranges::count(votes_, voter) > 0) return;
-  votes_.push_back(voter);
+void Member::count_vote(NodeId voter, bool in_doubt) {
+  if (!conf_.is_voter(voter) || std::ranges::count(votes_, voter, &Vote::voter) > 0) return;
+  votes_.push_back({voter, in_doubt});
   if (!has_won()) return;
   if (role_ == Role::kPreCandidate) return start_election(/*transfer=*/false);
   become(Role::kLeader);
@@ -278,11 +280,30 @@ void Member::count_vote(NodeId voter) {
   ask_again();
 }
 
-// With an empty log all voters must agree, as a majority may be newcomers to a group with data.
+std::vector<NodeId> Member::silent_voters() const {
+  std::vector<NodeId> silent = members_of(conf_);
+  std::erase_if(silent, [&](NodeId member) {
+    return !conf_.is_voter(member) || std::ranges::count(votes_, member, &Vote::voter) > 0;
+  });
+  return silent;
+}
+
+// Whoever is in doubt may have helped to commit what it now lacks, and so proves nothing about the
+// candidate's log. If all have voted, no proof is needed: there is no newer log.
 bool Member::has_won() const {
-  auto voted = [&](NodeId voter) -> uint64_t { return std::ranges::count(votes_, voter); };
-  if (log_.last_index() == 0) return std::ranges::all_of(conf_.voters, voted);
-  return voted(id()) && quorum_value(conf_, voted);
+  const auto vouches = [&](NodeId voter) -> uint64_t {
+    return std::ranges::count(votes_, Vote{voter, /*in_doubt=*/false});
+  };
+  const bool has_own_vote = std::ranges::count(votes_, id(), &Vote::voter) > 0;
+  return has_own_vote && (quorum_value(conf_, vouches) || silent_voters().empty());
+}
+
+std::vector<NodeId> Member::awaited() const {
+  const auto voted = [&](NodeId voter) -> uint64_t {
+    return std::ranges::count(votes_, voter, &Vote::voter);
+  };
+  if (leading_ || !quorum_value(conf_, voted)) return {};
+  return silent_voters();
 }
 
 void Member::read_index(const Context& context) {
@@ -327,7 +348,7 @@ void Member::finish_write() {
   if (leading_) {
     leading_->advance();
   } else if (role_ == Role::kCandidate) {
-    count_vote(id());
+    count_vote(id(), is_in_doubt());
   }
 }
 

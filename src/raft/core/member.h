@@ -40,8 +40,12 @@ class Member {
 
   NodeId id() const { return config_.id; }
   const ConfState& conf() const { return conf_; }
-  HardState hard_state() const { return {term_, vote_, log_.committed()}; }
+  HardState hard_state() const { return {term_, vote_, log_.committed(), doubt_}; }
   SoftState soft_state() const { return {leader_id_, role_}; }
+  // Whether it may lack entries that it has acknowledged.
+  bool is_in_doubt() const { return log_.last_term() <= doubt_; }
+  // Whom this candidate waits for although a majority has voted for it, as some are in doubt.
+  std::vector<NodeId> awaited() const;
   // Null unless it leads.
   Leader* leading() { return leading_ ? &*leading_ : nullptr; }
 
@@ -64,13 +68,21 @@ class Member {
   void start_pre_vote();
   void start_election(bool transfer);
   void request_votes(MessageType type, Term term, bool transfer);
-  void count_vote(NodeId voter);
+  void count_vote(NodeId voter, bool in_doubt);
+  std::vector<NodeId> silent_voters() const;
   bool has_won() const;
 
   void enter_term(Term term);
   void become(Role role);
   void send(NodeId to, Term term, Message message);
   void send_with_commit(NodeId to, Term term, Message message);
+
+  struct Vote {
+    NodeId voter;
+    bool in_doubt;
+
+    bool operator==(const Vote&) const = default;
+  };
 
   const Config config_;
   Log& log_;
@@ -79,12 +91,13 @@ class Member {
 
   Term term_;
   std::optional<NodeId> vote_;
+  const Term doubt_;
   ConfState conf_;
   Role role_ = Role::kFollower;
   std::optional<NodeId> leader_id_;
   std::optional<Leader> leading_;
-  std::vector<NodeId> votes_;  // for this member, in its present pre-vote or election
-  uint64_t quiet_ticks_ = 0;   // since it heard from the leader, voted or changed its role
+  std::vector<Vote> votes_;   // for this member, in its present pre-vote or election
+  uint64_t quiet_ticks_ = 0;  // since it heard from the leader, voted or changed its role
   uint64_t timeout_ticks_ = 0;
   // The rest of the lease that this member has granted its leader. Until it ends, the member votes
   // for no other candidate, even in a later term: the leader may not know of that term yet.

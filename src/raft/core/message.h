@@ -18,7 +18,7 @@ enum class MessageType : uint8_t {
   kPreVote = 1,          // index, log_term: the last entry; commit, commit_term; voters
   kPreVoteReply = 2,     // as kVoteReply; from a resigned member also entries, as kAppend
   kVote = 3,             // as kPreVote; transfer
-  kVoteReply = 4,        // reject; commit, commit_term
+  kVoteReply = 4,        // reject; commit, commit_term; in_doubt
   kAppend = 5,           // index, log_term: the entry before `entries`; commit
   kAppendReply = 6,      // index, log_term: the last match; or reject, index, hint, log_term
   kSnapshot = 7,         // snapshot
@@ -45,6 +45,7 @@ struct Message {
   uint64_t round = 0;  // numbers a leader's heartbeats
   bool reject = false;
   bool transfer = false;  // the leader itself asked for this election
+  bool in_doubt = false;  // the vote counts only if all voters vote
   std::optional<Context> context = {};
   std::vector<NodeId> voters = {};  // of a candidate whose log is empty
   std::vector<Entry> entries = {};

@@ -169,6 +169,9 @@ uint64_t RawNode::answered_round() const {
   return leader ? leader->answered_round() : 0;
 }
 
+bool RawNode::is_in_doubt() const { return state_->member.is_in_doubt(); }
+std::vector<NodeId> RawNode::awaited() const { return state_->member.awaited(); }
+
 std::vector<MemberProgress> RawNode::progress() const {
   const Leader* leader = state_->member.leading();
   return leader ? leader->progress() : std::vector<MemberProgress>();

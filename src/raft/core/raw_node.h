@@ -100,6 +100,10 @@ class RawNode {
   // number for a lone voter, and 0 once this leader has told another to take over.
   uint64_t heartbeat_round() const;
   uint64_t answered_round() const;
+  // Whether this member may lack entries that it has acknowledged.
+  bool is_in_doubt() const;
+  // The voters that must vote before this one can lead, as too many others are in doubt.
+  std::vector<NodeId> awaited() const;
   // Of the other members. Empty unless this one leads.
   std::vector<MemberProgress> progress() const;
 

@@ -19,12 +19,13 @@ void expect_sound(const Scenario& scenario) {
     ASSERT_EQ(simulate(scenario, seed, tally), "") << "repeat with KELBRANT_TEST_SEED=" << seed;
   }
   EXPECT_GT(tally.commits, 0);
-  EXPECT_GT(tally.changes, 0);
+  EXPECT_TRUE(tally.changes > 0 || scenario.damage);
   EXPECT_GT(tally.reads, 0);
   EXPECT_GT(tally.reads_at_once, 0);
-  EXPECT_GT(tally.snapshots, 0);
+  EXPECT_TRUE(tally.snapshots > 0 || scenario.members == 1);
   EXPECT_GT(tally.limps, 0);
-  EXPECT_TRUE(tally.lost_tails > 0 || scenario.founders < 3);
+  EXPECT_TRUE(tally.lost_tails > 0 || scenario.founders < 3 || scenario.damage);
+  EXPECT_TRUE(tally.damages > 0 || !scenario.damage);
 }
 
 TEST(Simulation, ThreeMembers) { expect_sound({.members = 3, .founders = 3}); }
@@ -32,9 +33,15 @@ TEST(Simulation, FiveMembers) { expect_sound({.members = 5, .founders = 5}); }
 TEST(Simulation, OneMemberGrowsToThree) { expect_sound({.members = 3, .founders = 1}); }
 TEST(Simulation, ThreeMembersGrowToFive) { expect_sound({.members = 5, .founders = 3}); }
 
+TEST(Simulation, DamagedDisksOfOne) { expect_sound({.members = 1, .founders = 1, .damage = true}); }
+TEST(Simulation, DamagedDisksOfTwo) { expect_sound({.members = 2, .founders = 2, .damage = true}); }
+TEST(Simulation, DamagedDisksOfThree) {
+  expect_sound({.members = 3, .founders = 3, .damage = true});
+}
+
 // Each sabotage is noticed in about one simulation in a hundred.
-void expect_noticed(Sabotage sabotage, std::string_view as) {
-  Scenario scenario{.members = 3, .founders = 3, .sabotage = sabotage};
+void expect_noticed(Sabotage sabotage, std::string_view as, bool damage = false) {
+  Scenario scenario{.members = 3, .founders = 3, .sabotage = sabotage, .damage = damage};
   Tally tally;
   uint64_t seed = test_seed();
   for (int run = 0; run < 5000; ++run, ++seed) {
@@ -60,6 +67,10 @@ TEST(Simulation, NoticesAReadWithoutAHeartbeat) {
 
 TEST(Simulation, NoticesAReadAfterTheLease) {
   expect_noticed(Sabotage::kReadAfterLease, "a read was older than an answer");
+}
+
+TEST(Simulation, NoticesAVoteThatHidesADoubt) {
+  expect_noticed(Sabotage::kHideDoubt, "a committed entry was lost", /*damage=*/true);
 }
 
 }  // namespace

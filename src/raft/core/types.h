@@ -101,9 +101,19 @@ struct HardState {
   Term term = 0;
   std::optional<NodeId> vote = {};
   Index commit = 0;
+  // The last term of which the member may have forgotten entries or votes. Until its log holds an
+  // entry of a later one, the member is in doubt (docs/consensus.md).
+  Term doubt = 0;
 
   bool operator==(const HardState&) const = default;
 };
+
+// What a member goes on with that has lost the end of what it had stored. The group has had no term
+// above `highest`, so this one votes in none for a second time.
+inline HardState after_loss(const HardState& found, Term highest) {
+  const Term doubt = std::max(found.term, highest);
+  return {.term = doubt + 1, .commit = found.commit, .doubt = doubt};
+}
 
 struct SnapshotMeta {
   ConfState conf = {};

@@ -9,14 +9,13 @@ namespace kelbrant::raft {
 
 using namespace std::chrono_literals;
 
-ApplyThread::ApplyThread(Member member, std::unique_ptr<RaftApplier> applier, Index marker,
+ApplyThread::ApplyThread(Member member, std::unique_ptr<RaftApplier> applier,
                          SnapshotStore& snapshots, SharedStatus& status, Inbox driver)
     : member_(member),
       snapshots_(snapshots),
       status_(status),
       driver_(std::move(driver)),
-      applier_(std::move(applier)),
-      marker_(marker) {}
+      applier_(std::move(applier)) {}
 
 Outcome<> ApplyThread::start() {
   const std::string name = fmt::format("dod-apply-{}-{}", member_.group, member_.node);
@@ -62,12 +61,11 @@ std::optional<ApplierCmd> ApplyThread::next_command() {
 
 void ApplyThread::execute(cmd::Apply& batch) {
   const Instant start = std::chrono::steady_clock::now();
-  const Index marker_before = marker_;
   results_.clear();
   if (!failure_) {
     if (auto applied = apply_entries(batch.entries); !applied) give_up(applied.error());
   }
-  answer(batch, marker_before);
+  answer(batch);
   if (failure_) return;
 
   const Index up_to = batch.entries.back().index;
@@ -81,20 +79,20 @@ void ApplyThread::execute(cmd::Apply& batch) {
 }
 
 Outcome<> ApplyThread::apply_entries(const std::vector<Entry>& entries) {
-  const Index marker_before = marker_;
   Outcome<> outcome;
+  bool has_applied = false;
   for (const Entry& entry : entries) {
-    if (entry.command().empty() || entry.index <= marker_) {
+    if (entry.command().empty()) {
       results_.emplace_back();
     } else if (Outcome<Bytes> reply = applier_->apply(entry)) {
       results_.push_back(std::move(*reply));
-      marker_ = entry.index;
+      has_applied = true;
     } else {
       outcome = fail(std::move(reply).error());
       break;
     }
   }
-  if (marker_ != marker_before) {
+  if (has_applied) {
     if (auto published = applier_->on_applied_batch(); !published) {
       results_.clear();
       return published;
@@ -103,7 +101,7 @@ Outcome<> ApplyThread::apply_entries(const std::vector<Entry>& entries) {
   return outcome;
 }
 
-void ApplyThread::answer(cmd::Apply& batch, Index marker_before) {
+void ApplyThread::answer(cmd::Apply& batch) {
   if (!results_.empty()) status_.raise_applied(batch.entries[results_.size() - 1].index);
   const Doorbell::Chain chain;
   for (size_t i = 0; i < batch.entries.size(); ++i) {
@@ -112,13 +110,16 @@ void ApplyThread::answer(cmd::Apply& batch, Index marker_before) {
     if (!reply) continue;
     if (i >= results_.size()) {
       reply.send(fail(*failure_));
-    } else if (entry.index <= marker_before) {
-      // Only after a majority has lost the end of its logs. The command was skipped here.
-      reply.send(fail(Failure{fmt::format("entry {} is at or below the applied marker {}",
-                                          entry.index, marker_before)}));
     } else {
       reply.send(Applied{std::move(results_[i]), entry.index, entry.term});
     }
+  }
+}
+
+void ApplyThread::execute(cmd::Advance& advance) {
+  if (failure_) return;
+  if (auto advanced = applier_->advance_marker(advance.marker); !advanced) {
+    give_up(advanced.error());
   }
 }
 
@@ -129,7 +130,8 @@ void ApplyThread::execute(cmd::Snapshot& snapshot) {
   // A thread of its own writes the image, or proposers would have to wait for it.
   image_writer_ =
       Thread(fmt::format("dod-image-{}-{}", member_.group, member_.node),
-             [this, last = snapshot.last, write = std::move(*image)]() mutable {
+             [this, last = LogId{snapshot.last.index, snapshot.last.term},
+              write = std::move(*image)]() mutable {
                const auto staged = snapshots_.create(
                    member_.group, last, [&](const std::string& path) { return write(path); });
                // Closes the view of the state machine before the image is reported.
@@ -138,25 +140,17 @@ void ApplyThread::execute(cmd::Snapshot& snapshot) {
              });
 }
 
-Outcome<RaftApplier::WriteImage> ApplyThread::open_image(LogId last) {
+Outcome<RaftApplier::WriteImage> ApplyThread::open_image(const SnapshotMeta& last) {
   // Otherwise the next start would take the state for older than the image, and restore the image.
-  if (marker_ < last.index) {
-    TRY(in_context("stage snapshot", applier_->advance_marker(last)));
-    marker_ = last.index;
-  }
+  TRY(in_context("stage snapshot", applier_->advance_marker(last)));
   return in_context("stage snapshot", applier_->open_snapshot());
 }
 
 void ApplyThread::execute(cmd::Restore& restore) {
   if (failure_) return;
-  if (auto restored = restore_image(restore.image); !restored) return give_up(restored.error());
+  const auto restored = applier_->restore_from_file(restore.image.path());
+  if (!restored) return give_up(restored.error());
   driver_.post(msg::ImageRestored{restore.index});
-}
-
-Outcome<> ApplyThread::restore_image(const Lease& image) {
-  TRY(applier_->restore_from_file(image.path()));
-  marker_ = TRY(applier_->durable_marker()).index;
-  return {};
 }
 
 void ApplyThread::give_up(Failure failure) {

@@ -29,9 +29,14 @@ struct Apply {
   std::vector<Reply<Applied>> replies;  // one for each entry, empty if nobody waits here
 };
 
+// Notes in the state that a membership change is in force.
+struct Advance {
+  SnapshotMeta marker;
+};
+
 // Confirmed by `msg::ImageWritten`.
 struct Snapshot {
-  LogId last;
+  SnapshotMeta last;
 };
 
 // Confirmed by `msg::ImageRestored`.
@@ -42,13 +47,12 @@ struct Restore {
 
 }  // namespace cmd
 
-using ApplierCmd = std::variant<cmd::Apply, cmd::Snapshot, cmd::Restore>;
+using ApplierCmd = std::variant<cmd::Apply, cmd::Advance, cmd::Snapshot, cmd::Restore>;
 
 class ApplyThread {
  public:
-  // Entries at or below `marker` are passed over.
-  ApplyThread(Member member, std::unique_ptr<RaftApplier> applier, Index marker,
-              SnapshotStore& snapshots, SharedStatus& status, Inbox driver);
+  ApplyThread(Member member, std::unique_ptr<RaftApplier> applier, SnapshotStore& snapshots,
+              SharedStatus& status, Inbox driver);
 
   // Executes the queued commands first.
   ~ApplyThread();
@@ -61,13 +65,13 @@ class ApplyThread {
   std::optional<ApplierCmd> next_command();
 
   void execute(cmd::Apply& batch);
+  void execute(cmd::Advance& advance);
   void execute(cmd::Snapshot& snapshot);
   void execute(cmd::Restore& restore);
 
   Outcome<> apply_entries(const std::vector<Entry>& entries);
-  void answer(cmd::Apply& batch, Index marker_before);
-  Outcome<RaftApplier::WriteImage> open_image(LogId last);
-  Outcome<> restore_image(const Lease& image);
+  void answer(cmd::Apply& batch);
+  Outcome<RaftApplier::WriteImage> open_image(const SnapshotMeta& last);
   void give_up(Failure failure);
 
   const Member member_;
@@ -78,7 +82,6 @@ class ApplyThread {
   // The thread's own.
   const std::unique_ptr<RaftApplier> applier_;
   Thread image_writer_;
-  Index marker_;
   std::vector<Bytes> results_;  // of the current batch's entries, as far as they are applied
   std::optional<Failure> failure_;
 

@@ -18,7 +18,7 @@ void Compactor::begin(Index index, const ConfState& conf) {
   running_ = {{index, term.value_or(0)}, conf, std::exchange(waiting_, {})};
   if (!term) return answer(fail(term.error()));
   if (index == 0 || is_recorded(running_->last)) return answer(index);
-  thread_.send(cmd::Snapshot{running_->last});
+  thread_.send(cmd::Snapshot{{conf, index, *term}});
 }
 
 // Whether there already is an image at this entry. A second one might differ in its bytes, and

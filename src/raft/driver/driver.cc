@@ -31,17 +31,16 @@ Result<std::unique_ptr<RaftDriver>> RaftDriver::create(GroupParts parts,
                                                        std::shared_ptr<SharedStatus> status) {
   TRY(in_context("config invalid", parts.config.validate()));
   auto storage = TRY(DodStorage::open(parts.store, parts.group));
-  const Recovered recovered = TRY(recover(parts, *storage));
-  parts.config.applied = recovered.applied;
+  parts.config.applied = TRY(recover(parts, *storage));
   core::RawNode node = TRY(core::RawNode::create(parts.config, *storage));
-  std::unique_ptr<RaftDriver> driver(new RaftDriver(
-      std::move(parts), std::move(status), std::move(storage), std::move(node), recovered.marker));
+  std::unique_ptr<RaftDriver> driver(
+      new RaftDriver(std::move(parts), std::move(status), std::move(storage), std::move(node)));
   TRY(driver->apply_thread_.start());
   return driver;
 }
 
 RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
-                       std::unique_ptr<DodStorage> storage, core::RawNode node, Index marker)
+                       std::unique_ptr<DodStorage> storage, core::RawNode node)
     : member_{parts.group, parts.node},
       max_message_bytes_(parts.max_message_bytes),
       status_(std::move(status)),
@@ -51,8 +50,7 @@ RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
       mailbox_(std::move(parts.mailbox)),
       storage_(std::move(storage)),
       node_(std::move(node)),
-      apply_thread_(member_, std::move(parts.applier), marker, *snapshots_, *status_,
-                    mailbox_.inbox()),
+      apply_thread_(member_, std::move(parts.applier), *snapshots_, *status_, mailbox_.inbox()),
       pipeline_(member_, apply_thread_, node_.applied()),
       lease_(parts.config.lease_ticks, kShortestTick.count()),
       compactor_(member_, *storage_, *snapshots_, apply_thread_),
@@ -116,6 +114,7 @@ Result<> RaftDriver::tick(Instant now) {
     member_.log(" HEARTBEAT: {} applied={} committed={} ready_passes={} persisted_entries={}",
                 describe_role(), node_.applied(), node_.committed(), ready_passes_,
                 persisted_entries_);
+    report_troubles(now);
   }
   TRY(storage_->sweep());
   return {};
@@ -171,9 +170,34 @@ void RaftDriver::handle(msg::Step& step) {
   // Only a snapshot beyond the commit index is installed, and needs its image first.
   if (message.type == core::MessageType::kSnapshot && message.term >= node_.term() &&
       message.snapshot->meta.index > node_.committed()) {
-    receiver_.begin(std::move(message));
-  } else {
-    (void)node_.step(std::move(message));
+    return receiver_.begin(std::move(message));
+  }
+  const bool is_append = message.type == core::MessageType::kAppend;
+  const core::Result<> stepped = node_.step(std::move(message));
+  if (!is_append) return;
+  const bool is_at_odds =
+      !stepped && stepped.error().kind() == core::RaftError::Kind::kContradiction;
+  if (!is_at_odds) {
+    at_odds_since_.reset();
+  } else if (!at_odds_since_) {
+    at_odds_since_ = steady_clock::now();
+  }
+}
+
+// What an operator has to act on.
+void RaftDriver::report_troubles(Instant now) const {
+  if (const std::vector<NodeId> awaited = node_.awaited(); !awaited.empty()) {
+    member_.log(
+        ": no leader can be elected before node {} is up, as another may have lost confirmed "
+        "writes",
+        fmt::join(awaited, " and "));
+  }
+  // The last messages of a deposed leader may be at odds for a moment.
+  if (at_odds_since_ && now - *at_odds_since_ >= 2s) {
+    member_.log(
+        ": the leader lacks confirmed entries that this member has, up to {}; it cannot follow "
+        "that leader. Keep a copy of its data, and replace the node",
+        node_.committed());
   }
 }
 
@@ -211,6 +235,7 @@ Result<> RaftDriver::put_in_force(ApplyPipeline::DueChange change) {
       return fail(stored.error());
     }
   }
+  apply_thread_.send(cmd::Advance{{*conf, index, change.entry.term}});
   status_->publish(status());
   change.reply.send(*conf);
   return {};

@@ -39,7 +39,7 @@ class RaftDriver {
   struct PassTimes;
 
   RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
-             std::unique_ptr<DodStorage> storage, core::RawNode node, Index marker);
+             std::unique_ptr<DodStorage> storage, core::RawNode node);
 
   Result<> serve();
   Instant next_pass() const;
@@ -85,6 +85,7 @@ class RaftDriver {
   }
   Status status();
   void note_heartbeat(const core::Message& message);
+  void report_troubles(Instant now) const;
   void update_current_at(bool has_newest_state);
   std::string describe_role() const;
 
@@ -116,6 +117,9 @@ class RaftDriver {
   std::optional<Heard> heard_;
   // When this member's state was last known to be the newest.
   LeaseClock::time_point current_at_ = LeaseClock::time_point::min();
+
+  // Since when the leader's entries contradict committed ones here.
+  std::optional<Instant> at_odds_since_;
 
   // Starts at random, so that no entry or answer from before a restart matches a new request.
   uint64_t next_seq_;

@@ -6,6 +6,7 @@
 
 #include <fmt/core.h>
 
+#include "base/log.h"
 #include "raft/driver/snapshot_image.h"
 
 namespace kelbrant::raft {
@@ -44,49 +45,59 @@ Outcome<> restore_stored(const GroupParts& parts, const core::Snapshot& snapshot
                     parts.applier->restore_from_file(lease->path()));
 }
 
-// Restores the stored image if the log begins after the state machine's marker. Returns the marker.
-Result<LogId> reach_the_log(const GroupParts& parts, DodStorage& storage) {
-  const Index compacted = TRY(storage.first_index()) - 1;
-  LogId marker = TRY(parts.applier->durable_marker());
-  if (marker.index < compacted && storage.stored_snapshot()) {
-    TRY(restore_stored(parts, *storage.stored_snapshot()));
-    marker = TRY(parts.applier->durable_marker());
-  }
-  if (marker.index >= compacted) return marker;
-  return fail(Error::raft(
-      fmt::format("the state of group {} ends at entry {}, and its log begins behind entry {}. "
-                  "{}",
-                  parts.group, marker.index, compacted, kWayOut)));
-}
-
 bool is_only_voter(NodeId node, const ConfState& conf) {
   return conf.voters == std::vector{node} && !conf.joint();
 }
 
+// The newest configuration that the log or the state knows; that of a new group if neither does.
+Result<ConfState> newest_conf(const GroupParts& parts, const DodStorage& storage) {
+  ConfState conf = TRY(parts.applier->durable_marker()).conf;
+  if (conf.index < storage.conf_state().index) conf = storage.conf_state();
+  if (conf.voters.empty()) conf = storage.conf_state();
+  if (conf.voters.empty()) conf = first_conf_state(parts.peers);
+  return conf;
+}
+
+// Restores the stored image if the log begins behind the state. Returns the marker.
+Result<LogId> reach_the_log(const GroupParts& parts, DodStorage& storage) {
+  const Index compacted = TRY(storage.first_index()) - 1;
+  const auto marker = [&]() -> Result<LogId> {
+    const SnapshotMeta stored = TRY(parts.applier->durable_marker());
+    return LogId{stored.index, stored.term};
+  };
+  const LogId found = TRY(marker());
+  if (found.index >= compacted) return found;
+
+  const bool is_alone = is_only_voter(parts.node, storage.conf_state());
+  if (storage.stored_snapshot()) {
+    const auto restored = restore_stored(parts, *storage.stored_snapshot());
+    if (restored) return marker();
+    if (is_alone) return fail(restored.error());
+    log_line("raft group {} node {}: {}", parts.group, parts.node, restored.error().message());
+  }
+  // Others can send an image of theirs.
+  if (!is_alone) return marker();
+  return fail(Error::raft(
+      fmt::format("the state of group {} ends at entry {}, and its log begins behind entry {}. "
+                  "{}",
+                  parts.group, found.index, compacted, kWayOut)));
+}
+
 }  // namespace
 
-Result<Recovered> recover(const GroupParts& parts, DodStorage& storage) {
-  if (storage.conf_state().voters.empty()) {
-    TRY(storage.set_conf_state(first_conf_state(parts.peers)));
-  }
+Result<Index> recover(const GroupParts& parts, DodStorage& storage) {
+  const ConfState conf = TRY(newest_conf(parts, storage));
+  if (conf != storage.conf_state()) TRY(storage.set_conf_state(conf));
   const LogId marker = TRY(reach_the_log(parts, storage));
-
-  // The only voter cannot get lost entries from others, and new ones must not reuse their indexes.
-  if (marker.index > TRY(storage.last_index()) && is_only_voter(parts.node, storage.conf_state())) {
+  if (!TRY(storage.continues(marker))) {
     TRY(storage.start_anew(marker));
+    log_line("raft group {} node {}: the log lacks entries, and starts anew behind entry {}",
+             parts.group, parts.node, marker.index);
   }
-
-  // A log that lost its end may also have lost a truncation, and hold uncommitted entries below the
-  // marker. That is ruled out if the entry has the marker's term.
-  Index applied = std::min(marker.index, TRY(storage.last_index()));
-  if (TRY(storage.term(applied)) != marker.term) {
-    applied = std::min(applied, storage.hard_state().commit);
-  }
-  // While such a log is refilled, the marker is also ahead of membership changes not yet applied.
-  applied = std::min(applied, storage.first_open_change() - 1);
-
+  // Without an image, the state machine would be the only copy of what lies before the log.
+  if (TRY(storage.first_index()) > 1 && !storage.stored_snapshot()) storage.request_snapshot();
   if (marker.index > 0) TRY(parts.applier->on_applied_batch());
-  return Recovered{applied, marker.index};
+  return marker.index;
 }
 
 }  // namespace kelbrant::raft

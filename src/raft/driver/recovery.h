@@ -10,11 +10,8 @@
 
 namespace kelbrant::raft {
 
-struct Recovered {
-  Index applied = 0;  // committed entries are handed out after this one
-  Index marker = 0;   // and skipped up to this one, as already applied
-};
-
-Result<Recovered> recover(const GroupParts& parts, DodStorage& storage);
+// Returns the last entry that the state machine has applied. If the log does not continue it, the
+// log starts anew there, and the member is in doubt (docs/consensus.md).
+Result<Index> recover(const GroupParts& parts, DodStorage& storage);
 
 }  // namespace kelbrant::raft

@@ -5,6 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
+#include "raft/driver/restorable.h"
 #include "raft/net/message_sink.h"
 #include "raft/net/peer_certificates.h"
 #include "raft/net/snapshot_fetcher.h"
@@ -106,6 +107,11 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
   if (conf && !conf->joint() && conf->voters == std::vector{node_}) (void)(*node)->campaign();
   log_line("raft host node {} create_group({}) HOSTED (driver spawned)", node_, group);
   return node;
+}
+
+Result<> ShardHost::check_restores(GroupId group, Index marker) const {
+  const auto storage = TRY(DodStorage::open(store_, group));
+  return raft::check_restores(*storage, *snapshots_, group, node_, marker);
 }
 
 void ShardHost::commit_through(GroupId group, CommitInTurn commit) const {

@@ -56,6 +56,10 @@ class ShardHost final : public GroupLeadership {
                                                  std::vector<NodeId> voters,
                                                  Preflight preflight = nullptr);
 
+  // Before a group is created: whether a state machine that starts empty would get back all that it
+  // had applied up to the marker.
+  Result<> check_restores(GroupId group, Index marker) const;
+
   // Sets how the group commits batches in turn, also those that other nodes send. The group exists.
   void commit_through(GroupId group, CommitInTurn commit) const;
 

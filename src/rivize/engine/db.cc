@@ -141,6 +141,8 @@ DbStats DB::stats() const {
   return stats;
 }
 
+bool DB::may_lack_commits() const { return inner_->may_lack_commits; }
+
 uint64_t DB::wal_sync_count() const { return inner_->logs.syncs; }
 
 Result<> DB::settle() {

@@ -47,6 +47,7 @@ struct DbInner {
   Poison poison{[this] { room.raise(); }};
   LogContext logs{*options.file_system, poison};
   const std::shared_ptr<WriteBuffer> unified_buffer;  // null in the per-family layout
+  bool may_lack_commits = false;                      // set by recovery
 
   CurrentView view;
   Publisher publisher{poison};

@@ -134,6 +134,7 @@ class Recovery {
       if (family != by_id.end()) insert(*family->second, record);
     }));
     TRY(check_is_unbroken(unified));
+    db_.may_lack_commits = unified.is_cut_off || found_gap_;
     unified.paths.insert(unified.paths.begin(), family_logs.begin(), family_logs.end());
     return start(*db_.unified_buffer, std::move(unified));
   }

@@ -88,7 +88,7 @@ TEST_F(RecoveryTest, CommitsInALogAreNotThrownAwayForWantOfAManifest) {
     const auto left = original.kill();
     ASSERT_OK(left->remove("db/MANIFEST"));
     EXPECT_EQ(error_text(DB::open(layout(*left, "db"))),
-              "invalid database: db holds logs but no MANIFEST");
+              "corruption: db holds logs but no MANIFEST");
   }
 }
 

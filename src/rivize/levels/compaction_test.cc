@@ -257,12 +257,16 @@ class InterruptedMergeTest : public CompactionTest {
 TEST_F(InterruptedMergeTest, AFailureBeforeTheInstallChangesNothingAndLeavesNoFile) {
   for (uint64_t n = 1;; ++n) {
     bool installing = false;
-    disk.fail_once([&, left = n](const FileOperation& operation) mutable {
+    // For good, as what fails once is read again.
+    std::optional<std::pair<FileOp, std::string>> broken;
+    disk.fail_always([&, left = n](const FileOperation& operation) mutable {
       installing |= operation.path.contains("MANIFEST");
-      return !installing && operation.kind != FileOp::kClose && --left == 0;
+      const std::pair which(operation.kind, std::string(operation.path));
+      if (!installing && operation.kind != FileOp::kClose && --left == 0) broken = which;
+      return broken == which;
     });
     const Result<> merged = run(2);
-    const bool failed = disk.injected_failures() == n;
+    const bool failed = broken.has_value();
     disk.stop_failing();
     ASSERT_EQ(error_text(merged), failed ? "io error: Input/output error" : kNoError);
     if (!failed) break;

@@ -25,7 +25,8 @@ class FileReader {
       buffer_.erase(0, taken_);
       buffer_.resize(buffered + more);
       taken_ = 0;
-      TRY(file_.read_exact_at(offset_, std::span(buffer_).subspan(buffered)));
+      const auto done = file_.read_exact_at(offset_, std::span(buffer_).subspan(buffered));
+      if (!done) return fail(Error(Error::Kind::kCorruption, done.error().message()));
       offset_ += more;
       unread_ -= more;
     }

@@ -29,13 +29,27 @@ std::optional<uint64_t> number_in(std::string_view file_name, std::string_view p
   return parse_decimal(file_name);
 }
 
+// Whether a file holds anything but zeros from this offset on.
+Result<bool> has_content(const File& file, uint64_t offset) {
+  constexpr uint64_t kStep = 64 << 10;
+  const uint64_t size = TRY(file.size());
+  Bytes piece;
+  for (; offset < size; offset += piece.size()) {
+    piece.resize(std::min(size - offset, kStep));
+    TRY(file.read_exact_at(offset, piece));
+    if (piece.find_first_not_of('\0') != Bytes::npos) return true;
+  }
+  return false;
+}
+
 // Returns how many bytes its frames take.
 Result<uint64_t> replay_stripe(FileSystem& file_system, const std::string& path, bool make_durable,
-                               FrameVisitor visit) {
+                               FrameVisitor visit, bool& is_cut_off) {
   const IoResult<std::unique_ptr<File>> file = file_system.open(path, OpenMode::kRead);
   if (!file && file.error().is_not_found()) return 0;
   if (!file) return fail(file.error());
   const uint64_t size = TRY(read_frames(**file, visit));
+  is_cut_off |= TRY(has_content(**file, size));
   if (make_durable) TRY((*file)->sync_data());
   return size;
 }
@@ -81,7 +95,8 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
     replayed.has_stripes |= std::ranges::count(file_names, second_stripe) != 0;
     for (const std::string_view suffix : kStripeSuffixes) {
       const std::string stripe = path + std::string(suffix);
-      if (const uint64_t size = TRY(replay_stripe(file_system, stripe, make_durable, visit))) {
+      if (const uint64_t size =
+              TRY(replay_stripe(file_system, stripe, make_durable, visit, replayed.is_cut_off))) {
         newest_path = stripe;
         newest_size = size;
       }

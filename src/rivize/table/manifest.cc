@@ -1,6 +1,7 @@
 #include "rivize/table/manifest.h"
 
 #include <algorithm>
+#include <cerrno>
 
 #include <fmt/core.h>
 
@@ -108,7 +109,7 @@ Result<> check_holds_no_rows(FileSystem& file_system, const std::string& root,
                              const std::string& dir) {
   const auto refuse = [&](std::string_view what) {
     return fail(
-        Error(Error::Kind::kInvalidDb, fmt::format("{} holds {} but no MANIFEST", root, what)));
+        Error(Error::Kind::kCorruption, fmt::format("{} holds {} but no MANIFEST", root, what)));
   };
   const auto names = file_system.list(dir);
   if (!names && names.error().is_not_found()) return {};
@@ -177,6 +178,9 @@ Result<Manifest> Manifest::decode(ByteView bytes) {
 Result<Manifest> Manifest::load(FileSystem& file_system, const std::string& dir) {
   const IoResult<Bytes> bytes = file_system.read_file(dir + "/MANIFEST", kMaxFileSize);
   if (bytes) return decode(*bytes);
+  if (bytes.error().code() == EIO) {
+    return fail(Error(Error::Kind::kCorruption, bytes.error().message()));
+  }
   if (!bytes.error().is_not_found()) return fail(bytes.error());
   TRY(check_holds_no_rows(file_system, dir, dir));
   return Manifest{};

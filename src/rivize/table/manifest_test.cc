@@ -92,10 +92,9 @@ TEST(Manifest, OnlyADirectoryWithoutTablesCanDoWithoutOne) {
   EXPECT_EQ(must(Manifest::load(disk, "db")), Manifest());
 
   must(disk.open("db/cf-a/7.klog", OpenMode::kUpdate));
-  EXPECT_EQ(error_text(Manifest::load(disk, "db")),
-            "invalid database: db holds tables but no MANIFEST");
+  EXPECT_EQ(error_text(Manifest::load(disk, "db")), "corruption: db holds tables but no MANIFEST");
   disk.fail_once(FaultFileSystem::on(FileOp::kOpen));
-  EXPECT_EQ(error_text(Manifest::load(disk, "db")), "io error: Input/output error");
+  EXPECT_EQ(error_text(Manifest::load(disk, "db")), "corruption: Input/output error");
 }
 
 }  // namespace

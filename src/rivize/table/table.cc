@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "rivize/common/descriptors.h"
 #include "rivize/table/block.h"
 #include "rivize/table/table_index.h"
 
@@ -109,9 +110,12 @@ Result<const TableIndex*> Table::index(Pin& pin) const {
 Result<const TableIndex*> Table::load_index(Pin& pin) const {
   const MutexLock lock(loading_index_);
   if (const TableIndex* index = Cache::find(index_, pin)) return index;
-  Pin file_pin;
-  const OpenFile& klog = *TRY(open(klog_, file_pin));
-  auto index = TRY(TableIndex::load(*klog.file, klog.size, comparator_, store_->blocks_));
+  ReadWindow unused;
+  auto index = TRY(read_soundly(klog_, unused, [&]() -> Result<std::unique_ptr<TableIndex>> {
+    Pin file_pin;
+    const OpenFile& klog = *TRY(open(klog_, file_pin));
+    return TableIndex::load(*klog.file, klog.size, comparator_, store_->blocks_);
+  }));
   return store_->indexes_.insert(index_, std::move(index), pin);
 }
 
@@ -137,20 +141,43 @@ Result<const Block*> Table::uncached_block(const TableIndex& index, size_t numbe
 
 Result<std::unique_ptr<Block>> Table::load_block(const TableIndex& index, size_t number,
                                                  ReadWindow& window) const {
-  const ByteView framed = TRY(read(klog_, index.extent(number), 0, window));
-  Bytes buffer;
-  return Block::parse(TRY(read_frame(framed, buffer)), index.has_restarts(), comparator_);
+  return read_soundly(klog_, window, [&]() -> Result<std::unique_ptr<Block>> {
+    const ByteView framed = TRY(read(klog_, index.extent(number), 0, window));
+    Bytes buffer;
+    return Block::parse(TRY(read_frame(framed, buffer)), index.has_restarts(), comparator_);
+  });
 }
 
 Result<> Table::read_value(const TableIndex& index, const Entry& entry, ReadWindow& window,
                            Bytes& value) const {
   const Extent head{load_le<uint64_t>(entry.value.data()),
                     index.has_full_value_headers() ? ValueHeader::kSize : ValueHeader::kOldSize};
-  // A value is never stored longer than it is, so the first read fetches all of it.
-  const auto header =
-      ValueHeader::decode(TRY(read(vlog_, head, entry.value_size, window)), entry.value_size);
-  const ByteView stored = TRY(read(vlog_, {head.end(), header.stored_size}, 0, window));
-  return header.unpack(stored, entry.value_size, value);
+  return read_soundly(vlog_, window, [&]() -> Result<> {
+    // A value is never stored longer than it is, so the first read fetches all of it.
+    const auto header =
+        ValueHeader::decode(TRY(read(vlog_, head, entry.value_size, window)), entry.value_size);
+    const ByteView stored = TRY(read(vlog_, {head.end(), header.stored_size}, 0, window));
+    return header.unpack(stored, entry.value_size, value);
+  });
+}
+
+// What is not as it was written is read once more from the disk, as the fault may lie in a cache.
+// If it stays so, the file is damaged.
+template <typename Read>
+std::invoke_result_t<Read> Table::read_soundly(Part& part, ReadWindow& window, Read read) const {
+  const auto is_damage = [](const auto& result) {
+    return !result && (result.error().kind() == Error::Kind::kCorruption ||
+                       result.error().kind() == Error::Kind::kIo);
+  };
+  auto result = read();
+  if (!is_damage(result)) [[likely]]
+    return result;
+  window = {};
+  Pin pin;
+  if (const auto file = open(part, pin)) (*file)->file->forget_cached();
+  result = read();
+  if (is_damage(result)) store_->report_damage(part.path, result.error());
+  return result;
 }
 
 // Returns the extent's bytes in the window. If it has to read them, it reads up to `ahead` more.
@@ -177,7 +204,11 @@ Result<ByteView> Table::read(Part& part, Extent extent, uint64_t ahead, ReadWind
 
 Result<const Table::OpenFile*> Table::open(Part& part, Pin& pin) const {
   if (const OpenFile* file = Cache::find(part.descriptor, pin)) return file;
-  auto file = TRY(store_->open_file(files_.file_system, part.path, OpenMode::kRead));
+  auto opened = store_->open_file(files_.file_system, part.path, OpenMode::kRead);
+  if (!opened && is_out_of_descriptors(opened.error())) {
+    return fail(Error(Error::Kind::kBusy, opened.error().message()));
+  }
+  auto file = TRY(std::move(opened));
   const uint64_t size = TRY(file->size());
   return store_->files_.insert(part.descriptor, std::make_unique<OpenFile>(std::move(file), size),
                                pin);

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <type_traits>
 
 #include "base/bytes.h"
 #include "base/threads/mutex.h"
@@ -107,6 +108,8 @@ class Table {
     CacheSlot<OpenFile> descriptor;
   };
 
+  template <typename Read>
+  std::invoke_result_t<Read> read_soundly(Part& part, ReadWindow& window, Read read) const;
   Result<const OpenFile*> open(Part& part, Pin& pin) const;
   Result<ByteView> read(Part& part, Extent extent, uint64_t ahead, ReadWindow& window) const;
   Result<const TableIndex*> load_index(Pin& pin) const;

@@ -28,6 +28,7 @@ Result<std::shared_ptr<TableStore>> TableStore::open(const Options& options) {
 TableStore::TableStore(const Options& options)
     : tiers_{{std::string(kHomeTier), options.path, options.file_system}},
       clock_(*options.clock),
+      on_damaged_file_(options.on_damaged_file),
       caches_blocks_(options.block_cache_bytes > 0),
       blocks_(options.block_cache_bytes, kBlockCacheShards),
       indexes_(options.table_cache_capacity, 1),
@@ -55,6 +56,14 @@ IoResult<std::unique_ptr<File>> TableStore::open_file(FileSystem& file_system,
   if (file || !is_out_of_descriptors(file.error())) return file;
   close_cached_files();
   return file_system.open(path, mode);
+}
+
+void TableStore::report_damage(const std::string& path, const Error& error) {
+  {
+    const MutexLock lock(mutex_);
+    if (closed_ || !damaged_.insert(path).second) return;
+  }
+  if (on_damaged_file_) on_damaged_file_(path, error);
 }
 
 void TableStore::start_remover() {

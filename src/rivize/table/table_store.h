@@ -5,6 +5,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <set>
@@ -61,6 +62,9 @@ class TableStore {
                                             OpenMode mode);
   void close_cached_files() { files_.clear(); }
 
+  // Has the owner of the database told, once for each file.
+  void report_damage(const std::string& path, const Error& error) EXCLUDES(mutex_);
+
   // Starts the thread that deletes the files of discarded tables. Without it, a reader or commit
   // that drops a table's last reference has to wait for that.
   void start_remover();
@@ -85,6 +89,8 @@ class TableStore {
   std::vector<Tier> tiers_;
   const Clock& clock_;
 
+  const std::function<void(const std::string& path, const Error&)> on_damaged_file_;
+
   const bool caches_blocks_;
   Cache blocks_;  // outlives the indexes, which own its slots
   Cache indexes_;
@@ -94,6 +100,7 @@ class TableStore {
 
   mutable Mutex mutex_;
   std::set<std::string> awaiting_removal_ GUARDED_BY(mutex_);  // paths of key files
+  std::set<std::string> damaged_ GUARDED_BY(mutex_);
   bool has_remover_ GUARDED_BY(mutex_) = false;
   bool closed_ GUARDED_BY(mutex_) = false;
   std::deque<TableFiles> removals_ GUARDED_BY(mutex_);  // the first is under way

@@ -324,7 +324,12 @@ TEST_F(TableTest, AnyDamagedByteGivesAnErrorOrTheRightAnswer) {
     rows.push_back({prefix + "2", 2, Bytes(60, 's')});
     rows.push_back(TestRow::deleted(prefix + "3", 3));
   }
+  std::vector<std::string> reported;
+  options.on_damaged_file = [&](const std::string& path, const Error&) {
+    reported.push_back(path);
+  };
   const auto expect_sound = [&](const std::string& what) {
+    reported.clear();
     reopen();
     const Result<TestRows> all = scan(*current);
     ASSERT_TRUE(!all || *all == rows) << what;
@@ -332,6 +337,9 @@ TEST_F(TableTest, AnyDamagedByteGivesAnErrorOrTheRightAnswer) {
       const auto found = look_up(*current, row.key);
       ASSERT_TRUE(!found || *found == row) << what;
     }
+    // Once, however many reads have failed.
+    const bool may_be_newer = !all && all.error().kind() == Error::Kind::kInvalidDb;
+    ASSERT_TRUE(all || may_be_newer || reported.size() == 1) << what;
   };
   for (const bool btree : {false, true}) {
     config.btree_index = btree;
@@ -353,6 +361,19 @@ TEST_F(TableTest, AnyDamagedByteGivesAnErrorOrTheRightAnswer) {
       overwrite(path, whole);
     }
   }
+}
+
+TEST_F(TableTest, ReadsAgainWhatMayBeSoundOnTheDisk) {
+  options.on_damaged_file = [](const std::string& path, const Error&) { ADD_FAILURE() << path; };
+  reopen();
+  const TestRows rows = numbered_rows(0, 100, 1, 10'000);
+  const TableFiles files = add_table(rows)->files();
+  for (const std::string& path : {files.klog, files.vlog}) {
+    reopen();
+    disk.fail_once(FaultFileSystem::on(FileOp::kRead, path));
+    EXPECT_EQ(must(scan(*current)), rows) << path;
+  }
+  EXPECT_EQ(disk.injected_failures(), 2);
 }
 
 TEST_F(TableTest, CachedReadsAndFilteredMissesTouchNoFile) {

@@ -285,12 +285,13 @@ class StoreInspection {
     const auto routing = routing_->current();
     const pb::RoutingTable& table = routing->table();
     const auto placed = std::ranges::find(table.shards, shard, &pb::ShardInfo::shard_id);
-    const uint64_t leader = placed == table.shards.end() ? 0 : placed->leader_hint;
-    const std::string_view address = routing->node_address(leader);
+    const bool is_known = placed != table.shards.end();
+    const uint64_t leader = is_known ? placed->leader_hint : 0;
+    const std::string_view address = is_known ? routing->node_address(leader) : "";
     edge::Status status = cluster::not_leader_status(leader, address);
     status.code = edge::StatusCode::kFailedPrecondition;
-    status.text = fmt::format("shard {} is not hosted by this node; leader is node {} at {}", shard,
-                              leader, address);
+    status.text = fmt::format("shard {} is not hosted by this node; {}", shard,
+                              cluster::name_leader(leader, address));
     return status;
   }
 

@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 
 #include "base/random.h"
+#include "base/testing/test.h"
 
 namespace kelbrant::raft::core {
 
@@ -42,6 +43,18 @@ void Checker::saw_member(const RawNode& node, MemoryStorage& disk, Index& checke
     require(confs_.try_emplace(conf.index, conf).first->second == conf, node.id(),
             "different configurations at one index");
   }
+}
+
+Index Checker::committed_on(MemoryStorage& disk) const {
+  Index last = std::min(must(disk.last_index()), committed());
+  while (last >= must(disk.first_index()) && must(disk.term(last)) != history_[last].term) --last;
+  return last;
+}
+
+void Checker::forget_after(Index kept) {
+  history_.resize(kept + 1);
+  answered_ = std::min(answered_, kept);
+  kept_ = std::min(kept_, kept);
 }
 
 void Checker::saw_commit(NodeId member, Index index, Term term) {

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <limits>
 #include <map>
 #include <span>
 #include <string>
@@ -37,6 +38,13 @@ class Checker {
   // of the true time, which this returns.
   uint64_t saw_tick(uint64_t last) { return time_ = std::max(time_, last + 1); }
   uint64_t time() const { return time_; }
+
+  // The last committed entry that this disk holds.
+  Index committed_on(MemoryStorage& disk) const;
+  // No disk holds the committed entries behind this one any more.
+  void forget_after(Index kept);
+  // The least that was ever kept.
+  Index kept() const { return kept_; }
 
   // The highest index that any member has called committed, and so the newest answered write.
   Index committed() const { return history_.size() - 1; }
@@ -71,6 +79,7 @@ class Checker {
   Term highest_term_ = 0;
   Index last_change_ = 0;
   Index answered_ = 0;
+  Index kept_ = std::numeric_limits<Index>::max();
   uint64_t time_ = 0;
 };
 

@@ -1,7 +1,10 @@
 #include "raft/core/testing/cluster.h"
 
+#include <algorithm>
 #include <numeric>
 #include <utility>
+
+#include "base/testing/test.h"
 
 namespace kelbrant::raft::core {
 
@@ -48,6 +51,25 @@ void Cluster::run(uint64_t ticks) {
     }
     settle();
   }
+}
+
+bool Cluster::forgive_losses() {
+  const auto end_of_log = [](SimMember& member) {
+    const Index last = must(member.disk().last_index());
+    return std::pair(must(member.disk().term(last)), last);
+  };
+  const auto newest = std::ranges::max_element(members_, {}, end_of_log);
+  const Index kept = checker_.committed_on(newest->disk());
+  for (SimMember& member : members_) {
+    if (checker_.committed_on(member.disk()) > kept) return false;
+  }
+  if (kept == checker_.committed()) return true;
+  checker_.forget_after(kept);
+  network_.clear();
+  for (SimMember& member : members_) {
+    if (member.up()) member.restart();
+  }
+  return true;
 }
 
 std::optional<NodeId> Cluster::leader() {

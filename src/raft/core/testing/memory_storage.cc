@@ -28,7 +28,9 @@ StorageResult<Term> MemoryStorage::term(Index index) {
 }
 
 StorageResult<Snapshot> MemoryStorage::snapshot(Index request_index) {
-  if (base() < request_index) return fail(StorageError(kTemporarilyUnavailable));
+  if (base() < request_index || lacks_snapshot()) {
+    return fail(StorageError(kTemporarilyUnavailable));
+  }
   return snapshot_;
 }
 
@@ -46,6 +48,7 @@ void MemoryStorage::compact(Snapshot snapshot) {
   entries_.erase(entries_.begin(), entries_.begin() + (index - base()));
   state_.hard_state.commit = std::max(state_.hard_state.commit, index);
   snapshot_ = std::move(snapshot);
+  is_lost_ = false;
 }
 
 void MemoryStorage::install(Snapshot snapshot) {
@@ -54,6 +57,15 @@ void MemoryStorage::install(Snapshot snapshot) {
   state_.conf = snapshot.meta.conf;
   state_.hard_state.commit = snapshot.meta.index;
   snapshot_ = std::move(snapshot);
+  is_lost_ = false;
+}
+
+void MemoryStorage::start_anew(SnapshotMeta behind, Term highest) {
+  entries_.clear();
+  state_.hard_state.commit = behind.index;
+  put_in_doubt(highest);
+  snapshot_ = {std::move(behind)};
+  is_lost_ = true;
 }
 
 }  // namespace kelbrant::raft::core

@@ -33,6 +33,13 @@ class MemoryStorage : public Storage {
   void compact(Snapshot snapshot);
   // Replaces the log and the configuration by a snapshot from the leader.
   void install(Snapshot snapshot);
+  // Empties a log that lacks entries, and continues it behind this state, of which no snapshot is
+  // kept.
+  void start_anew(SnapshotMeta behind, Term highest);
+  void put_in_doubt(Term highest) { state_.hard_state = after_loss(state_.hard_state, highest); }
+  // Whether the log has a beginning that no snapshot stands for.
+  bool lacks_snapshot() const { return base() > 0 && is_lost_; }
+  void lose_snapshot() { is_lost_ = true; }
 
  private:
   Index base() const { return snapshot_.meta.index; }
@@ -40,6 +47,7 @@ class MemoryStorage : public Storage {
 
   InitialState state_;
   Snapshot snapshot_;
+  bool is_lost_ = false;
   std::deque<Entry> entries_;
 };
 

@@ -15,14 +15,20 @@ SimMember::SimMember(const Config& config, std::vector<NodeId> peers, Sabotage s
       sabotage_(sabotage),
       checker_(checker),
       network_(network),
-      disk_(std::move(peers)) {
+      peers_(std::move(peers)),
+      disk_(peers_) {
   restart();
 }
 
 void SimMember::restart() {
-  Index base = must(disk_.first_index()) - 1;
-  if (machine_.marker < base) restore(must(disk_.snapshot(base)));
-  config_.applied = std::max(base, std::min(machine_.marker, must(disk_.last_index())));
+  const Index base = must(disk_.first_index()) - 1;
+  if (machine_.marker.index < base && !disk_.lacks_snapshot()) restore(must(disk_.snapshot(base)));
+  const SnapshotMeta& state = machine_.marker;
+  if (state.conf.index > must(disk_.initial_state()).conf.index) disk_.set_conf_state(state.conf);
+  if (const auto term = disk_.term(state.index); !term || *term != state.term) {
+    disk_.start_anew(state, checker_.highest_term());
+  }
+  config_.applied = state.index;
   config_.seed = Random(config_.seed).next();
   process_ = Process{.node = must(RawNode::create(config_, disk_)),
                      .applied = config_.applied,
@@ -37,7 +43,35 @@ void SimMember::lose_log_after(Index last) {
   disk_.set_hard_state(hard_state);
 }
 
+bool SimMember::lose_writes(size_t count) {
+  if (count == 0 || count > earlier_.size()) return false;
+  for (; count > 0; --count) {
+    disk_ = std::move(earlier_.back());
+    earlier_.pop_back();
+  }
+  disk_.put_in_doubt(checker_.highest_term());
+  restart();
+  return true;
+}
+
+bool SimMember::lose_disk() {
+  if (machine_.marker.index == 0) return false;
+  disk_ = MemoryStorage(peers_);
+  earlier_.clear();
+  restart();
+  return true;
+}
+
+bool SimMember::lose_machine() {
+  machine_ = {};
+  disk_.lose_snapshot();
+  earlier_.clear();
+  restart();
+  return true;
+}
+
 void SimMember::tick() {
+  if (disk_.lacks_snapshot()) compact();
   ticked_at_ = checker_.saw_tick(ticked_at_);
   node().tick();
 }
@@ -110,7 +144,8 @@ bool SimMember::begin_pass() {
 void SimMember::sabotage_pass() {
   using enum MessageType;
   Ready& ready = process_->ready;
-  std::erase_if(ready.late_messages, [&](const Message& message) {
+  std::erase_if(ready.late_messages, [&](Message& message) {
+    message.in_doubt &= sabotage_ != Sabotage::kHideDoubt;
     bool hasty = (sabotage_ == Sabotage::kAcknowledgeBeforeWrite && message.type == kAppendReply) ||
                  (sabotage_ == Sabotage::kVoteBeforeWrite && message.type == kVoteReply);
     if (hasty) ready.early_messages.push_back(message);
@@ -130,6 +165,8 @@ void SimMember::sabotage_pass() {
 void SimMember::write() {
   Ready& ready = process_->ready;
   if (!ready.must_sync) return;
+  if (keeps_earlier_) earlier_.push_back(disk_);
+  if (earlier_.size() > kMostLostWrites) earlier_.pop_front();
   if (!ready.entries.empty()) {
     checker_.saw_entries(config_.id, must(disk_.term(ready.entries[0].index - 1)), ready.entries);
   }
@@ -162,26 +199,29 @@ bool SimMember::apply() {
     checker_.require(entry->index == ++process.applied, config_.id, "applied out of order");
     if (checker_.led(config_.id, entry->term)) checker_.saw_answer(entry->index);
     if (entry->is_change()) process.change = *entry;
-    if (!entry->command().empty() && entry->index > machine_.marker) {
-      machine_ = {entry->index, digest_after(machine_.digest, *entry)};
+    if (!entry->command().empty()) {
+      machine_.marker.index = entry->index;
+      machine_.marker.term = entry->term;
+      machine_.digest = digest_after(machine_.digest, *entry);
     }
   } else {
     restore(*std::get<1>(process.jobs.front()));
-    process.applied = machine_.marker;
+    process.applied = machine_.marker.index;
   }
   process.jobs.pop_front();
-  checker_.saw_state(config_.id, std::max(process.applied, machine_.marker), machine_.digest);
+  checker_.saw_state(config_.id, process.applied, machine_.digest);
   return true;
 }
 
 void SimMember::restore(const Snapshot& snapshot) {
-  machine_ = {snapshot.meta.index, load_le<uint64_t>(snapshot.data.data())};
+  machine_ = {snapshot.meta, load_le<uint64_t>(snapshot.data.data())};
 }
 
 bool SimMember::confirm() {
   if (!idle() || node().applied() == process_->applied) return false;
   if (auto entry = std::exchange(process_->change, std::nullopt)) {
     disk_.set_conf_state(must(node().apply_change(entry->index, *entry->change)));
+    machine_.marker = {node().conf_state(), entry->index, entry->term};
   }
   node().advance_apply_to(process_->applied);
   publish();
@@ -205,7 +245,7 @@ void SimMember::read_at_once() {
   if (!up() || process_->readable_until <= 0) return;
   const auto now = static_cast<ReadLease::Time>(checker_.time());
   if (now >= process_->readable_until && sabotage_ != Sabotage::kReadAfterLease) return;
-  const Index shown = std::max(process_->applied, machine_.marker);
+  const Index shown = process_->applied;
   checker_.require(shown >= checker_.answered(), config_.id, "a read was older than an answer");
   checker_.saw_answer(shown);
   ++reads_at_once_;
@@ -215,7 +255,8 @@ void SimMember::serve_reads() {
   reads_served_ += std::erase_if(process_->reads, [&](const auto& pending) {
     const PendingRead& read = pending.second;
     if (!read.index || *read.index > node().applied()) return false;
-    checker_.require(*read.index >= read.at_least, config_.id, "a read was older than a write");
+    checker_.require(*read.index >= std::min(read.at_least, checker_.kept()), config_.id,
+                     "a read was older than a write");
     // Another's state may be ahead of its leader's, so clients are shown only that one.
     if (node().role() == Role::kLeader) checker_.saw_answer(process_->applied);
     return true;
@@ -225,9 +266,10 @@ void SimMember::serve_reads() {
 void SimMember::compact() {
   confirm();
   Index index = node().applied();
-  if (index < must(disk_.first_index()) || machine_.marker > index) return;
-  machine_.marker = index;
-  Snapshot snapshot{{node().conf_state(), index, must(disk_.term(index))}};
+  if (index < must(disk_.first_index()) && !disk_.lacks_snapshot()) return;
+  if (machine_.marker.index > index) return;
+  machine_.marker = {node().conf_state(), index, must(disk_.term(index))};
+  Snapshot snapshot{machine_.marker};
   append_le(snapshot.data, machine_.digest);
   disk_.compact(std::move(snapshot));
 }

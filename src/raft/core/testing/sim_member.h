@@ -25,6 +25,7 @@ enum class Sabotage {
   kVoteBeforeWrite,
   kReadWithoutHeartbeat,  // it answers the heartbeats of a read itself
   kReadAfterLease,        // it does not look at the clock when it reads
+  kHideDoubt,             // its vote passes for that of a member that has forgotten nothing
 };
 
 class SimMember {
@@ -37,6 +38,15 @@ class SimMember {
   void restart();
   // While it is down: as if nothing behind `last` had been synced.
   void lose_log_after(Index last);
+
+  // Each restarts the member without a part of what it had stored. It notices that, but not what is
+  // missing; false if it could not notice.
+  bool lose_writes(size_t count);  // the last ones to the log, votes included
+  bool lose_disk();                // the whole log
+  bool lose_machine();             // the state, and the image that it could be restored from
+  // Earlier disks are kept for `lose_writes` from now on.
+  void keep_earlier() { keeps_earlier_ = true; }
+  static constexpr size_t kMostLostWrites = 40;
 
   bool up() const { return process_.has_value(); }
   bool in_pass() const { return up() && process_->stage != Stage::kIdle; }
@@ -57,6 +67,7 @@ class SimMember {
 
   RawNode& node() { return process_->node; }
   MemoryStorage& disk() { return disk_; }
+  bool has_state() const { return machine_.marker.index > 0; }
   uint64_t digest() const { return machine_.digest; }
   uint64_t reads_served() const { return reads_served_; }
   uint64_t reads_at_once() const { return reads_at_once_; }
@@ -67,9 +78,9 @@ class SimMember {
   enum class Stage { kIdle, kInstall, kWrite, kSendLate, kAdvance };
   using Job = std::variant<Entry, std::shared_ptr<const Snapshot>>;
 
-  // Durable, like the disk. Only commands and images move the marker.
+  // Durable, like the disk. The marker is the last command, membership change or image.
   struct Machine {
-    Index marker = 0;
+    SnapshotMeta marker;
     uint64_t digest = 0;
   };
   struct PendingRead {
@@ -106,7 +117,10 @@ class SimMember {
   Sabotage sabotage_;
   Checker& checker_;
   std::deque<Message>& network_;
+  const std::vector<NodeId> peers_;
   MemoryStorage disk_;
+  std::deque<MemoryStorage> earlier_;  // before each of the last writes
+  bool keeps_earlier_ = false;
   Machine machine_;
   std::optional<Process> process_;
   uint64_t ticked_at_ = 0;

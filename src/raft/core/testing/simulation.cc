@@ -38,7 +38,10 @@ class Simulation {
         cluster_(scenario.members, scenario.founders, random_config(random_), scenario.sabotage),
         tally_(tally),
         quirks_(scenario.members),
-        resigned_(scenario.members) {}
+        resigned_(scenario.members),
+        damage_(scenario.damage) {
+    for (NodeId id = 0; damage_ && id < cluster_.size(); ++id) cluster_[id].keep_earlier();
+  }
 
   std::string run() {
     for (int phase = 0; phase < kPhases; ++phase) {
@@ -70,7 +73,7 @@ class Simulation {
     bool stalled;  // as if its disk never answered
   };
 
-  bool sound() { return cluster_.checker().violation().empty(); }
+  bool sound() { return cluster_.checker().violation().empty() && !is_over_; }
   NodeId anyone() { return random_.below(cluster_.size()); }
 
   // Faults hide each other when all are always on, so each phase draws its own mixture.
@@ -88,6 +91,13 @@ class Simulation {
         {&Simulation::lose_tail, 3, true},     {&Simulation::resign, 1, true},
         {&Simulation::depose, 3, true},
     };
+    if (damage_) {
+      std::erase_if(events_, [](const Event& event) {
+        return event.happen == &Simulation::change_members ||
+               event.happen == &Simulation::lose_tail;
+      });
+      events_.push_back({&Simulation::damage, 1, true});
+    }
     total_weight_ = 0;
     for (Event& event : events_) {
       if (event.optional) event.weight *= std::array{0, 0, 1, 1, 5}[random_.below(5)];
@@ -229,6 +239,34 @@ class Simulation {
     ++tally_.lost_tails;
   }
 
+  // Often several are hit, as by one power cut. What all have lost is forgiven, but one of them
+  // keeps a state: without any, a group waits for ever.
+  void damage(NodeId id) {
+    do {
+      SimMember& member = cluster_[id];
+      bool has_state_elsewhere = false;
+      for (NodeId other = 0; other < cluster_.size(); ++other) {
+        has_state_elsewhere |= other != id && cluster_[other].has_state();
+      }
+      const uint64_t kind = random_.below(8);
+      const uint64_t writes =
+          random_.between(1, random_.one_in(2) ? 3 : SimMember::kMostLostWrites);
+      const bool damaged = kind == 0                          ? member.lose_disk()
+                           : kind == 1 && has_state_elsewhere ? member.lose_machine()
+                                                              : member.lose_writes(writes);
+      if (damaged) {
+        ++tally_.damages;
+        resigned_[id] = false;
+        const Index before = cluster_.checker().committed();
+        is_over_ = !cluster_.forgive_losses();
+        if (is_over_) return;
+        if (cluster_.checker().committed() < before) delayed_.clear();
+        if (random_.one_in(3)) member.kill();
+      }
+      id = anyone();
+    } while (random_.one_in(2));
+  }
+
   // Clients find a leader more often than chance would, and not always the newest.
   std::optional<NodeId> a_leader(NodeId first) {
     for (size_t i = 0; i < cluster_.size(); ++i) {
@@ -313,8 +351,13 @@ class Simulation {
       Index compacted = must(cluster_[id].disk().first_index()) - 1;
       if (resigned_[id] && std::max(compacted, confs[0].index) > least_committed) return false;
     }
+    auto is_up = [&](NodeId id) -> uint64_t { return cluster_[id].up(); };
+    auto vouches = [&](NodeId id) -> uint64_t {
+      return is_up(id) && !cluster_.node(id).is_in_doubt();
+    };
     auto has_quorum = [&](const ConfState& conf) {
-      return quorum_value(conf, [&](NodeId id) -> uint64_t { return cluster_[id].up(); }) > 0;
+      return quorum_value(conf, vouches) > 0 || (std::ranges::all_of(conf.voters, is_up) &&
+                                                 std::ranges::all_of(conf.voters_outgoing, is_up));
     };
     auto may_stand = [&](NodeId id) {
       return cluster_[id].up() && !resigned_[id] &&
@@ -369,6 +412,8 @@ class Simulation {
   std::deque<Message> delayed_;
   std::vector<Quirks> quirks_;
   std::vector<bool> resigned_;
+  const bool damage_;
+  bool is_over_ = false;  // after a loss that no group could survive whole
   bool short_reigns_ = false;
 };
 

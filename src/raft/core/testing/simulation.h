@@ -17,6 +17,7 @@ struct Scenario {
   size_t members;
   size_t founders;  // the others can join later
   Sabotage sabotage = Sabotage::kNone;
+  bool damage = false;  // disks lose what they had stored, in place of membership changes
 };
 
 // Counts events, so that a test can tell a run without activity from a correct one.
@@ -27,6 +28,7 @@ struct Tally {
   uint64_t reads_at_once = 0;
   uint64_t snapshots = 0;
   uint64_t lost_tails = 0;
+  uint64_t damages = 0;
   uint64_t limps = 0;  // leaders found before the dead came back
 };
 

@@ -36,7 +36,7 @@ class TestMetaApplier final : public RaftApplier {
       : keys_(data_applier(std::move(store), 0)) {}
 
   bool is_meta_group() const override { return true; }
-  Outcome<LogId> durable_marker() override { return keys_->durable_marker(); }
+  Outcome<SnapshotMeta> durable_marker() override { return keys_->durable_marker(); }
   Outcome<Bytes> apply(const Entry& entry) override {
     const auto command = wire::decode<pb::MetaCommand>(entry.command());
     if (!command) return fail(Failure{command.error().message()});
@@ -50,7 +50,7 @@ class TestMetaApplier final : public RaftApplier {
     return wire::encode(reply);
   }
   Outcome<> on_applied_batch() override { return keys_->on_applied_batch(); }
-  Outcome<> advance_marker(LogId to) override { return keys_->advance_marker(to); }
+  Outcome<> advance_marker(const SnapshotMeta& to) override { return keys_->advance_marker(to); }
   Outcome<WriteImage> open_snapshot() override { return keys_->open_snapshot(); }
   Outcome<> restore_from_file(const std::string& path) override {
     return keys_->restore_from_file(path);

@@ -1,0 +1,75 @@
+#include "node/group_store.h"
+
+#include <atomic>
+#include <filesystem>
+#include <system_error>
+#include <utility>
+
+#include <fmt/core.h>
+
+#include "base/log.h"
+#include "graph/apply/marker.h"
+
+namespace kelbrant::node {
+namespace {
+
+using raft::in_context;
+using raft::Outcome;
+
+std::atomic<uint64_t> made_anew = 0;
+
+std::string old_store(const std::string& dir) { return dir + ".damaged"; }
+
+// How far the store has followed the log; 0 if it cannot tell.
+raft::Index marker_of(const storage::Store& store, raft::GroupId group) {
+  const auto id = graph::read_applied_log_id(store, group);
+  return id ? id->index : 0;
+}
+
+Outcome<> set_aside(const std::string& dir) {
+  std::error_code failure;
+  if (std::filesystem::exists(old_store(dir))) {
+    std::filesystem::remove_all(dir, failure);  // it had not caught up
+  } else {
+    std::filesystem::rename(dir, old_store(dir), failure);
+  }
+  // With the same permissions.
+  if (!failure) std::filesystem::create_directory(dir, old_store(dir), failure);
+  if (failure) return fail(raft::Failure{fmt::format("set aside {}: {}", dir, failure.message())});
+  return in_context("set aside " + dir, FileSystem::real().sync_dir(parent_dir(dir)));
+}
+
+}  // namespace
+
+Outcome<std::shared_ptr<storage::Store>> open_group_store(const raft::ShardHost& host,
+                                                          raft::GroupId group,
+                                                          const std::string& dir,
+                                                          const storage::StoreOptions& options) {
+  const std::string opening = "opening the store: " + dir;
+  auto store = storage::Store::open(dir, options);
+  if (!storage::Store::is_damaged(dir)) return in_context(opening, std::move(store));
+
+  const raft::Index marker = store ? marker_of(**store, group) : 0;
+  if (const auto restores = host.check_restores(group, marker); !restores) {
+    log_line("{} is damaged and cannot be made anew ({}). Calls that need what is lost will fail",
+             dir, restores.error().message());
+    return in_context(opening, std::move(store));
+  }
+  if (store) store->reset();
+  TRY(set_aside(dir));
+  ++made_anew;
+  log_line("{} is damaged and is made anew; until that is done, {} keeps what was there", dir,
+           old_store(dir));
+  return in_context(opening, storage::Store::open(dir, options));
+}
+
+void remove_old_store(const std::string& dir) {
+  std::error_code failure;
+  if (std::filesystem::remove_all(old_store(dir), failure) > 0 && !failure) {
+    log_line("{} is whole again; {} is removed", dir, old_store(dir));
+  }
+}
+
+uint64_t stores_made_anew() { return made_anew; }
+
+}  // namespace kelbrant::node

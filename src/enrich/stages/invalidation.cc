@@ -27,16 +27,20 @@ SearchLimits limits_of(const StageTools& tools) {
           .min_similarity = tools.configuration.temporal.min_similarity};
 }
 
-// What a new fact may touch. Of its own turn that is what was said of the same two before.
+// What a new fact may touch. Of its own turn that is what was said before of the same two, and what
+// has the same relation but another start: "I live in Bonn, and move to Graz in June."
 Result<RelatedFacts> known_beside(Candidates& graph, const StageTools& tools,
                                   const std::vector<FactEdge>& new_facts, size_t place,
                                   const PackedVector& vector) {
+  const auto fact = TRY(graph.fact(new_facts[place].uuid));
   return graph.related_facts(
       new_facts[place], vector.values, limits_of(tools),
       [&](const pb::EdgeRecord& known, bool is_about_same) {
         const auto own = std::ranges::find(new_facts, uuid_of(known), &FactEdge::uuid);
-        return own == new_facts.end() ||
-               (is_about_same && std::cmp_less(own - new_facts.begin(), place));
+        if (own == new_facts.end()) return true;
+        const bool may_follow = fact && known.src == fact->src && known.name == fact->name &&
+                                known.t_valid_us != fact->t_valid_us;
+        return (is_about_same || may_follow) && std::cmp_less(own - new_facts.begin(), place);
       });
 }
 

@@ -319,6 +319,49 @@ TEST(Story, TellsTheSameInAnyOrderAndTwice) {
   }
 }
 
+TEST(Story, EndsAHomeByThePlanOfTheSameTurn) {
+  EnrichedShard shard;
+  shard.model().know("moves",
+                     {{"Ida", "LIVES_IN", "Leipzig"}, {"Ida", "LIVES_IN", "Vienna", "2025-06"}});
+  shard.model().replace("LIVES_IN");
+  shard.tell("2025-02", "moves");
+  EXPECT_THAT(shard.facts_as_of("2025-03"), ElementsAre("Ida LIVES_IN Leipzig"));
+  EXPECT_THAT(shard.facts_as_of("2025-07"), ElementsAre("Ida LIVES_IN Vienna"));
+}
+
+TEST(Story, TakesWhatWasAJokeFirstForTrueFromItsNewStart) {
+  EnrichedShard shard;
+  const auto tell = [&](const Turn& turn) {
+    shard.model().know(turn.text, turn.facts);
+    shard.tell(turn.date, turn.text);
+  };
+  const std::vector<ScriptedFact> quits = {{"Ida", "LEFT", "Acme", "now"}};
+  shard.model().judge("I quit", "over", "at Acme");
+  shard.model().judge("a joke", "untrue", "I quit");
+  tell({"2024-01", "at Acme", {{"Ida", "WORKS_AT", "Acme"}}});
+  tell({"2024-03", "I quit", quits});
+  tell({"2024-04", "a joke", {{"Ida", "TEASES", "Acme"}}});
+  shard.model().judge("I quit", "over", "a joke");
+  tell({"2024-09", "I quit", quits});
+  EXPECT_THAT(sentences_as_of(shard, "2024-06"), ElementsAre("a joke", "at Acme"));
+  EXPECT_THAT(sentences_as_of(shard, "2024-10"), ElementsAre("I quit"));
+}
+
+TEST(Story, DoesNotEndAHomeByAMoveThatItRefutes) {
+  EnrichedShard shard;
+  const std::vector<ScriptedFact> home = {{"Ida", "LIVES_IN", "Leipzig"}};
+  shard.model().know("still in Leipzig", home);
+  shard.model().know("to Vienna", {{"Ida", "LIVES_IN", "Vienna", "2025-06"}});
+  shard.model().know("I live in Leipzig", home);
+  shard.model().judge("still in Leipzig", "untrue", "to Vienna");
+  shard.model().judge("still in Leipzig", "same", "I live in Leipzig");
+  shard.model().judge("to Vienna", "over", "I live in Leipzig");
+  shard.tell("2025-08", "still in Leipzig");
+  shard.tell("2025-02", "to Vienna");
+  shard.tell("2025-01", "I live in Leipzig");
+  EXPECT_THAT(shard.facts_as_of("2025-07"), ElementsAre("Ida LIVES_IN Leipzig"));
+}
+
 TEST(Story, EndsAllThatWasSaidOfAHome) {
   EnrichedShard shard;
   shard.model().replace("LIVES_IN");

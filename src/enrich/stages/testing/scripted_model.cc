@@ -64,7 +64,7 @@ void ScriptedModel::replace(std::string relation) {
 
 void ScriptedModel::judge(std::string fact, std::string verdict, std::string known) {
   const MutexLock lock(mutex_);
-  judgements_.push_back({std::move(fact), std::move(verdict), std::move(known)});
+  judgements_.insert(judgements_.begin(), {std::move(fact), std::move(verdict), std::move(known)});
 }
 
 void ScriptedModel::fail_next(inference::PipelineRole::Kind role, inference::InferError error,

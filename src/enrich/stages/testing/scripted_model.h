@@ -43,7 +43,7 @@ class ScriptedModel : public inference::InferenceBackend {
   // Relations of which a source has one target at a time, such as LIVES_IN.
   void replace(std::string relation);
   // What a sentence that contains `fact` makes of one that contains `known`: "same", "over",
-  // "untrue" or "unclear". It answers so whichever of them is the new one.
+  // "untrue" or "unclear". It answers so whichever of them is the new one, until told otherwise.
   void judge(std::string fact, std::string verdict, std::string known);
 
   // The next calls of a role fail like this, be they for one question or for several.

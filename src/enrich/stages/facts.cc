@@ -320,10 +320,12 @@ bool holds_at(const pb::EdgeRecord& fact, int64_t now_us) {
 const pb::EdgeRecord* loser_of(const pb::EdgeRecord& new_fact, const pb::EdgeRecord& known,
                                bool is_untrue) {
   std::pair<int64_t, int64_t> times(counts_from_us(new_fact), counts_from_us(known));
-  if (is_untrue) {
-    times = {stated_at_us(new_fact), stated_at_us(known)};
-  } else if (new_fact.t_valid_us && known.t_valid_us && new_fact.t_valid_us != known.t_valid_us) {
+  if (new_fact.t_valid_us && known.t_valid_us && new_fact.t_valid_us != known.t_valid_us) {
     times = {*new_fact.t_valid_us, *known.t_valid_us};
+  }
+  // "In May I move to Graz" gives way to "It will be Linz in May".
+  if (is_untrue || times.first == times.second) {
+    times = {stated_at_us(new_fact), stated_at_us(known)};
   }
   // Of what was said at once the last word counts, also when its turn is enriched again.
   const bool is_late = times.first < times.second ||

@@ -70,6 +70,14 @@ class RegistryTest : public testing::Test {
   static pb::Effect delete_node(uint64_t node) {
     return pb::Effect::delete_node({.uuid = numbered_uuid(node).to_bytes()});
   }
+  static pb::Effect wipe_vectors(uint64_t count) {
+    pb::WipeRows rows{.family = std::to_underlying(graph::Cf::kVVec)};
+    for (uint64_t i = 0; i < count; ++i) {
+      const graph::Key key = graph::keys::vec_key(kShard, 0, numbered_uuid(i));
+      rows.keys.emplace_back(key.view().substr(storage::keys::kShardSize));
+    }
+    return pb::Effect::wipe_rows(std::move(rows));
+  }
   static pb::Effect set_vector(uint64_t element, std::vector<float> vector, uint32_t kind = 0) {
     return pb::Effect::set_vector(
         {.vkind = kind, .uuid = numbered_uuid(element).to_bytes(), .values = std::move(vector)});
@@ -164,10 +172,7 @@ TEST_F(RegistryTest, AlwaysGivesTheHitsOfAPlainScan) {
       case 5:
         return put_node(element, name());
       case 6:
-        if (random.one_in(10)) return pb::Effect::wipe_group({.group_id = name()});
-        if (random.one_in(20)) {
-          return pb::Effect::wipe_data({.category = pb::WipeCategory::kVectors});
-        }
+        if (random.one_in(10)) return wipe_vectors(kNodes);
         [[fallthrough]];
       default:
         return set_vector(element, draw(kDimension), random.below(3));
@@ -369,7 +374,7 @@ TEST_F(RegistryTest, GetsRidOfTombstones) {
   EXPECT_EQ(nodes(), 120);
   apply({set_vector(50, {1, 1, 1, 1})});
   EXPECT_EQ(nodes(), 100);
-  apply({pb::Effect::wipe_group({.group_id = "g"})});
+  apply({wipe_vectors(100)});
   EXPECT_EQ(nodes(), 0);
 }
 

@@ -70,8 +70,7 @@ Result<void, std::string> serve(const Arguments& arguments) {
   const std::string address = listener->address();
 
   edge::Routes routes;
-  edge::ServerOptions options{.tls = arguments.tls,
-                              .memory = std::make_shared<Ledger>(512 << 20)};
+  edge::ServerOptions options{.tls = arguments.tls, .memory = std::make_shared<Ledger>(512 << 20)};
   edge::add_port_test_service(routes, options);
   if (!arguments.schema) {
     edge::add_reflection(routes);

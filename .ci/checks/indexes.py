@@ -184,9 +184,9 @@ def whatever_is_written_meanwhile_is_found_as_after_a_restart():
             return set(glob.glob(f"{node.data_dir}/dod-raft/snapshots/1-*"))
 
         def write_long(label, text):
-            long = [str(uuid.UUID(int=3 * PEOPLE + number)) for number in range(27)]
-            writers.write(f"CREATE (:{label} {{uuid: row, group_id: $group_id, content: $text}})", long,
-                          text=text)
+            for number in range(27):
+                writers.write(f"CREATE (:{label} {{uuid: row, group_id: $group_id, content: $text}})",
+                              [str(uuid.UUID(int=3 * PEOPLE + number))], text=text)
 
         lost = cluster.nodes[writers.caller.leader - 1]
         others = [node for node in cluster.nodes if node is not lost]

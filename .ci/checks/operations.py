@@ -130,11 +130,7 @@ def a_damaged_shard_is_made_anew_from_its_log_and_image():
         node.kill()
         with open("data/data-1/MANIFEST", "r+b") as manifest:
             manifest.write(b"damaged")
-        node.launch()
-        expect(node.process.wait(60), 1)
-        assert "store data/data-1 cannot be opened" in node.output()
-
-        shutil.move("data/data-1", "damaged")
         node.start()
+        assert "data/data-1 is damaged and is made anew" in node.output()
         turns = eventually(lambda: node.client.GetSessionBuffer(group_id="g", session_id="s").items)
         expect({turn.message.content for turn in turns}, {b"behind the image", b"in the log"})

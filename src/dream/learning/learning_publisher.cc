@@ -54,11 +54,7 @@ Uuid16 similar_to_uuid(const UuidPair& pair) {
 class LearningPublisher::Batch {
  public:
   Batch(exec::Engine& engine, int64_t now_us)
-      : store(engine.store()),
-        shard(engine.shard()),
-        now_us(now_us),
-        txn(store.begin()),
-        engine_(engine) {
+      : store(engine.store()), shard(engine.shard()), now_us(now_us), txn(store.begin()) {
     batch_ = {.shard_id = shard, .created_at_us = now_us};
   }
 
@@ -81,7 +77,6 @@ class LearningPublisher::Batch {
   rivize::Txn txn;
 
  private:
-  exec::Engine& engine_;
   pb::EffectsBatch batch_;
   size_t bytes_ = 0;
 };

@@ -6,7 +6,8 @@
 // 3. A model judges what a new fact means for the known ones: which of them say the same, and which
 //    are over or untrue beside it.
 // 4. The records tell which of the two gives way. Untrue is the one that was said earlier. Over is
-//    the one that began earlier or, if no start tells, was said earlier. It ends as the other begins.
+//    the one that began earlier or, if no start tells, was said earlier. It ends as the other
+//    begins.
 // 5. What is untrue holds at no time and ends nothing. So a fact remembers what has ended it, and
 //    goes on if that proves untrue.
 //

@@ -151,9 +151,9 @@ Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect) {
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
   TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = true}));
   const Key places = keys::ord_tree_parent_prefix(ctx.shard, node);
-  TRY(storage::scan_prefix(
-      ctx.txn, ctx.store[Cf::kOrdTree], places,
-      [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kOrdTree, key); }));
+  TRY(storage::scan_prefix(ctx.txn, ctx.store[Cf::kOrdTree], places, [&](ByteView key, ByteView) {
+    return remove_row(ctx, Cf::kOrdTree, key);
+  }));
   return delete_docid_row(ctx, node);
 }
 

@@ -84,7 +84,7 @@ class Triggers {
 
     const Blake3Digest hash = blake3(request.context_text);
     pb::TriggerSub row{.sub_uuid = uuid.to_bytes(),
-                       .group_id = std::move(request.group_id),
+                       .group_id = group_id,
                        .context_text = std::move(request.context_text),
                        .context_embedding = subscription.embedding,
                        .threshold = request.threshold,
@@ -111,7 +111,7 @@ class Triggers {
 
     const uint64_t term = engine->applier().term();
     evaluator_->expect(uuid);
-    const auto stored = commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<> {
+    const auto stored = commit(*engine, group_id, [&](GroupWrite& write) -> BuildResult<> {
       write.add(pb::Effect::put_trigger_sub({.sub = std::move(row)}));
       return {};
     });

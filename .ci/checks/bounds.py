@@ -546,9 +546,9 @@ def what_others_have_does_not_slow_lists():
             alpha.ExecuteCypher(**script(
                 "UNWIND $ids AS id CREATE (:Goal|Procedure|Conflict {uuid: id, group_id: $group_id})",
                 ids=[id_of(first + i) for i in range(5000)]))
-        after = [quickest(list) for list in lists]
-        print(before, after)
-        assert all(now < 3 * earlier + 0.002 for now, earlier in zip(after, before))
+        # Not at once: the machine may be busy with other things, such as what was just written.
+        eventually(lambda: all(quickest(list) < 3 * earlier + 0.002
+                               for list, earlier in zip(lists, before)), PATIENCE)
 
 
 # --- What goes on after its caller has left ---

@@ -15,6 +15,7 @@
 #include "base/text/text.h"
 #include "graph/names.h"
 #include "pack/format/limits.h"
+#include "storage/uuid.h"
 #include "wire/codec.h"
 
 namespace kelbrant::pack {

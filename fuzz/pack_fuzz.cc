@@ -190,8 +190,8 @@ void judge_upload(ByteView bytes, const PackLimits& limits) {
   for (const PackItem& item : pack->records()) {
     const auto record = materializer.materialize(item.decode_record());
     INVARIANT(record, "a verified record can be installed");
-    const auto effect = wire::decode<pb::Effect>(wire::encode(record->effect));
-    INVARIANT(effect && *effect == record->effect, "and is read from a batch as it was");
+    const auto effect = wire::decode<pb::Effect>(wire::encode(*record));
+    INVARIANT(effect && *effect == *record, "and is read from a batch as it was");
   }
 }
 

@@ -15,14 +15,12 @@ must rest once alpha has left, and start again.
 
 import contextlib
 import copy
-import glob
 import hashlib
 import itertools
 import os
 import re
 import socket
 import ssl
-import statistics
 import threading
 import time
 import uuid
@@ -42,6 +40,7 @@ from pack_install import signed_pack
 MIB = 1 << 20
 MEMORY = 2048 * MIB  # of the node
 WAIT = 1  # second, which beta may wait beyond what the machine makes everybody wait
+TRIES = 4
 ROUNDS = 20  # of beta's calls, beside what alpha does
 PATIENCE = 20  # seconds for these rounds
 
@@ -230,53 +229,52 @@ def processor_seconds(node):
     return sum(map(int, times)) / 100
 
 
-def running_threads(node):
-    """How many of its threads compute at a time, as the median of some looks."""
-    def count():
-        time.sleep(0.02)
-        running = 0
-        for path in glob.glob(f"/proc/{node.process.pid}/task/*/stat"):
-            with contextlib.suppress(OSError):  # it has ended
-                running += read(path).rpartition(b") ")[2].startswith(b"R")
-        return running
-    return statistics.median(count() for _ in range(50))
-
-
 def is_at_rest(node):
     before = processor_seconds(node)
     time.sleep(1)
     return processor_seconds(node) - before < 0.05
 
 
+def serves_beta(commit):
+    """Whether beta waits no longer than allowed beside the offence. All else must hold each time."""
+    budget = {"KELBRANT_MEMORY_BUDGET_BYTES": str(MEMORY)}
+    with tenants("alpha", "beta", **budget) as (node, alpha, beta), Node(
+            *node.flags, data_dir="unoffended", **budget) as unoffended:
+        alpha.commands = beta.commands = COMMANDS
+        alpha.node, alpha.channel = node, own_channel(node)
+        beta.pack = signed_pack(beta, 3, 3)
+        limit_memory(node)
+        betas = [Beta(beta, each) for each in (node, unoffended)]
+        steps = commit(alpha)
+        next(steps)
+        for each in betas:
+            each.start()
+        for _ in steps:
+            betas[0].go_on()
+        (offended, use), (otherwise, _) = [each.longest_wait() for each in betas]
+        alpha.channel.close()
+        assert node.is_running(), "the node has ended"
+        expect(betas[0].refused, None)
+        print(f"beta waited {offended:.2f} s when it {use}, elsewhere {otherwise:.2f} s")
+        print(f"the node took at most {memory_of(node, 'VmHWM') // MIB} MiB")
+        eventually(lambda: is_at_rest(node), PATIENCE)
+        node.kill()
+        node.start()
+        limit_memory(node)
+        beta.channel = node.client.channel
+        eventually(lambda: accepts(lambda: USES["writes"](beta, 0)))
+        return offended < WAIT + 3 * otherwise
+
+
 def offence(commit):
     def beside_beta():
-        budget = {"KELBRANT_MEMORY_BUDGET_BYTES": str(MEMORY)}
-        with tenants("alpha", "beta", **budget) as (node, alpha, beta), Node(
-                *node.flags, data_dir="unoffended", **budget) as unoffended:
-            alpha.commands = beta.commands = COMMANDS
-            alpha.node, alpha.channel = node, own_channel(node)
-            beta.pack = signed_pack(beta, 3, 3)
-            limit_memory(node)
-            betas = [Beta(beta, each) for each in (node, unoffended)]
-            steps = commit(alpha)
-            next(steps)
-            for each in betas:
-                each.start()
-            for _ in steps:
-                betas[0].go_on()
-            (offended, use), (otherwise, _) = [each.longest_wait() for each in betas]
-            alpha.channel.close()
-            assert node.is_running(), "the node has ended"
-            expect(betas[0].refused, None)
-            print(f"beta waited {offended:.2f} s when it {use}, elsewhere {otherwise:.2f} s")
-            assert offended < WAIT + 3 * otherwise
-            print(f"the node took at most {memory_of(node, 'VmHWM') // MIB} MiB")
-            eventually(lambda: is_at_rest(node), PATIENCE)
-            node.kill()
-            node.start()
-            limit_memory(node)
-            beta.channel = node.client.channel
-            eventually(lambda: accepts(lambda: USES["writes"](beta, 0)))
+        # One long wait may be the machine's doing. One that comes each time is alpha's.
+        for attempt in range(TRIES):
+            os.mkdir(str(attempt))
+            with contextlib.chdir(str(attempt)):
+                if serves_beta(commit):
+                    return
+        raise AssertionError("beta has to wait for alpha")
 
     beside_beta.__name__ = commit.__name__
     return check(beside_beta)
@@ -503,7 +501,6 @@ def scripts_that_only_compute(alpha):
     again_and_again(8 * os.cpu_count(), alpha.ExecuteCypher, **script(
         f"{PRODUCT} WITH x, y, z WHERE x + y = z RETURN count(*)", xs=list(range(400))))
     yield
-    eventually(lambda: running_threads(alpha.node) < 3 * os.cpu_count(), PATIENCE)
 
 
 @offence

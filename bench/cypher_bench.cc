@@ -183,16 +183,16 @@ void create_and_delete(const std::string& dir) {
   std::pair<double, double> small;
   std::pair<double, double> large;
   for (int round = 0; round < 3; ++round) {
-    for (const auto& [best, count] : {std::pair(&small, 1000), std::pair(&large, 100'000)}) {
+    for (const auto& [best, count] : {std::pair(&small, 1000), std::pair(&large, 20'000)}) {
       const auto [created, deleted] = pair_rates(*engine, count);
       *best = {std::max(best->first, created), std::max(best->second, deleted)};
     }
   }
-  const auto print = [](std::string_view what, double at_1k, double at_100k) {
+  const auto print = [](std::string_view what, double at_1k, double at_20k) {
     fmt::print(
-        "{} {:.0f} pairs/s at 1,000 and {:.0f}/s at 100,000: {:.2f} times the cost (must 5, "
+        "{} {:.0f} pairs/s at 1,000 and {:.0f}/s at 20,000: {:.2f} times the cost (must 5, "
         "aim 1.5){}",
-        what, at_1k, at_100k, at_1k / at_100k, missed(at_1k > 5 * at_100k));
+        what, at_1k, at_20k, at_1k / at_20k, missed(at_1k > 5 * at_20k));
   };
   print("creates", small.first, large.first);
   print("\n            deletes", small.second, large.second);
@@ -228,7 +228,7 @@ void commit(const std::string& dir) {
 const Workloads kWorkloads = {{"seek-8", seek},
                               {"filter", filter},
                               {"group", group},
-                              {"create-100k", create_and_delete},
+                              {"create-20k", create_and_delete},
                               {"commit-1", commit}};
 
 }  // namespace

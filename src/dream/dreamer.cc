@@ -14,7 +14,7 @@ Dreamer::Dreamer(inference::SharedBackend backend, std::string model,
       model_(std::move(model)),
       prompts_(std::move(prompts)),
       account_(std::move(account)),
-      stop_(std::move(stop)) {}
+      options_{.stop = std::move(stop)} {}
 
 inference::ChatRequest Dreamer::request(std::string prompt_version, std::string text) const {
   return inference::ChatRequest::user_prompt(inference::PipelineRole::kDreamer, model_,

@@ -9,6 +9,7 @@
 #include <string>
 #include <string_view>
 
+#include "enrich/stages/ask.h"
 #include "inference/inference_limits.h"
 #include "inference/model/answer.h"
 #include "inference/prompts/registry.h"
@@ -43,7 +44,12 @@ class Dreamer {
 
   template <inference::Answer A>
   inference::Result<A> ask(const inference::ChatRequest& request) const {
-    return inference::structured<A>(*backend_, request, {.stop = stop_});
+    return inference::structured<A>(*backend_, request, options_);
+  }
+
+  // For many questions at once. It must not outlive this object.
+  enrich::Asker asker(enrich::Failures& failures) const {
+    return {*prompts_, *backend_, options_, failures, inference::PipelineRole::kDreamer, model_};
   }
 
  private:
@@ -51,7 +57,7 @@ class Dreamer {
   const std::string model_;
   const std::shared_ptr<const inference::PromptRegistry> prompts_;
   const Account account_;
-  const std::stop_token stop_;
+  const inference::CallOptions options_;
 };
 
 // At least 1.

@@ -8,7 +8,6 @@
 #include "base/testing/manual_clock.h"
 #include "base/testing/test.h"
 #include "dream/operations/records.h"
-#include "enrich/stages/facts.h"
 #include "exec/testing/searched_shard.h"
 #include "graph/adjacency.h"
 #include "graph/learning/access.h"
@@ -266,7 +265,8 @@ TEST_F(OperationsTest, DecaySparesWhatIsUsedPinnedOrNeeded) {
   put_fact(12, old + 5);
   pb::EdgeRecord told_again = exec::fact(13, 1, 2, "f");
   told_again.t_created_us = old;
-  enrich::set_stated_at(told_again, clock.now_us() - kDayUs);
+  told_again.attributes = {
+      {"said_at", pb::PValue::list_value({{pb::PValue::timestamp_us(clock.now_us() - kDayUs)}})}};
   shard.put(told_again);
   const exec::Engine& engine = *shard.engine();
   const graph::ElementAccess access{numbered_uuid(10), 1, clock.now_ms() - 1000};

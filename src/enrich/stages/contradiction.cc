@@ -7,16 +7,27 @@
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/turn.h"
+#include "graph/builtins/names.h"
 
 namespace kelbrant::enrich {
 
-graph::Uuid16 conflict_uuid(const std::set<std::string>& disputed_facts) {
+graph::Result<Uuid16> put_conflict(GraphChanges& changes,
+                                   const std::set<std::string>& disputed_facts,
+                                   graph::Attributes attributes) {
   Blake3 hash;
   hash.update("kelbrant.enrich.conflict.v1");
+  pb::PList facts;
   for (const std::string& fact : disputed_facts) {
     hash.update(fact).update(std::string_view("\0", 1));
+    facts.items.push_back(pb::PValue::string_value(fact));
   }
-  return graph::Uuid16::from_digest(hash.finalize());
+  const Uuid16 uuid = Uuid16::from_digest(hash.finalize());
+  if (TRY(changes.node(uuid))) return uuid;
+  pb::NodeRecord node = changes.new_node(uuid, graph::labels::kConflict);
+  node.attributes.insert_or_assign("disputed_facts", pb::PValue::list_value(std::move(facts)));
+  for (auto& [name, value] : attributes) node.attributes.insert_or_assign(name, std::move(value));
+  TRY(changes.put(std::move(node)));
+  return uuid;
 }
 
 graph::Result<inference::Json> question_about(rivize::Txn& txn, const graph::Store& store,

@@ -3,7 +3,6 @@
 #pragma once
 
 #include "enrich/stages/answers.h"
-#include "enrich/stages/contradiction.h"
 #include "inference/model/json.h"
 
 namespace kelbrant::enrich {

@@ -18,8 +18,6 @@
 namespace kelbrant::enrich {
 namespace {
 
-constexpr Prompts kInvalidation{"invalidation", "invalidation_batch", "invalidation_flush"};
-
 using Facts = std::vector<pb::EdgeRecord>;
 
 SearchLimits limits_of(const StageTools& tools) {
@@ -259,19 +257,9 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
   }
   if (edges.size() < 2) return {};
 
-  const Uuid16 uuid = conflict_uuid(disputed);
-  if (!TRY(changes.node(uuid))) {
-    pb::NodeRecord node = changes.new_node(uuid, graph::labels::kConflict);
-    pb::PList facts;
-    for (const std::string& fact : disputed) {
-      facts.items.push_back(pb::PValue::string_value(fact));
-    }
-    node.attributes.insert_or_assign("disputed_facts", pb::PValue::list_value(std::move(facts)));
-    TRY(changes.put(std::move(node)));
-  }
+  const std::string node = storage::uuid_text(TRY(put_conflict(changes, disputed)));
   for (pb::EdgeRecord& edge : edges) {
-    edge.attributes.insert_or_assign("conflict_ref",
-                                     pb::PValue::string_value(storage::uuid_text(uuid)));
+    edge.attributes.insert_or_assign("conflict_ref", pb::PValue::string_value(node));
     TRY(changes.put(std::move(edge)));
   }
   return {};
@@ -301,7 +289,10 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
   };
   for (const Judgement& judgement : plan.invalidations) TRY(apply(judgement, false));
   for (const Judgement& judgement : plan.consequences) TRY(apply(judgement, true));
-  for (const Conflict& conflict : plan.conflicts) TRY(write_conflict(changes, conflict));
+  for (Conflict& conflict : plan.conflicts) {
+    std::ranges::transform(conflict.disputed_facts, conflict.disputed_facts.begin(), now);
+    TRY(write_conflict(changes, conflict));
+  }
   plan.vectors.clear();
   return plan;
 }

@@ -69,6 +69,18 @@ TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   EXPECT_EQ(candidates[2].access.tag, graph::AclTag::group_for("g"));
 }
 
+TEST(Stages, MarkAConflictWithWhatWasKnownInOtherWords) {
+  EnrichedShard shard;
+  shard.model().know("in 1990", {{"Ada", "BORN_IN", "1990"}});
+  shard.model().know("in 1991", {{"Ada", "BORN_IN", "1991"}});
+  shard.model().know("as I said", {{"Ada", "BORN_IN", "1990"}});
+  shard.model().judge("as I said", "same", "in 1990");
+  shard.model().judge("as I said", "unclear", "in 1991");
+  for (const char* text : {"in 1990", "in 1991", "as I said"}) shard.tell("2021", text);
+  EXPECT_THAT(shard.search("Ada"),
+              ElementsAre("Ada BORN_IN 1990 (disputed)", "Ada BORN_IN 1991 (disputed)"));
+}
+
 TEST(Stages, EndWhatCannotOutliveAFact) {
   EnrichedShard shard;
   ScriptedModel& model = shard.model();

@@ -245,7 +245,7 @@ TEST(Story, KeepsOneFactOfASentenceForEachTime) {
   }
 }
 
-// Each turn says one fact. What the model makes of two of them, and what holds on some dates.
+// What turns say, what the model makes of two facts, and what holds on some dates.
 struct Tale {
   std::string name;
   std::vector<Turn> turns;
@@ -296,6 +296,15 @@ TEST(Story, TellsTheSameInAnyOrderAndTwice) {
         {"to Graz", "over", "in Leipzig"},
         {"to Graz", "over", "to Vienna"}},
        {{"2025-05", {"in Leipzig"}}, {"2025-07", {"to Graz"}}}},
+      {"an old habit that gave way to a new one, in one turn",
+       {{"2024", "coffee", {{"Bob", "DRINKS", "coffee"}}},
+        {"2025",
+         "tea",
+         {{"Bob", "DRINKS", "coffee", std::nullopt, "now"}, {"Bob", "DRINKS", "tea", "now"}}}},
+       {{"coffee; tea", "over", "coffee; coffee"},
+        {"tea; tea", "over", "coffee; coffee"},
+        {"tea; tea", "over", "coffee; tea"}},
+       {{"2024-06", {"coffee"}}, {"2026", {"tea"}}}},
       {"an earlier home, told late",
        {{"2020", "to Oslo", {{"Ida", "LIVES_IN", "Oslo", "2015"}}},
         {"2025", "to Rome", {{"Ida", "LIVES_IN", "Rome", "2010"}}}},

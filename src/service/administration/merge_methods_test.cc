@@ -124,7 +124,8 @@ TEST_F(MergeMethodsTest, WhatWasBroughtBackCanBeMerged) {
 
 TEST_F(MergeMethodsTest, WhatWasSaidOfBothInTheSameWordsBecomesOneFact) {
   auto put = [&, number = 20](int who, std::string fact,
-                              wire::Map<std::string, pb::PValue> attributes = {}) mutable {
+                              wire::Map<std::string, pb::PValue> attributes = {},
+                              std::optional<int64_t> end_us = {}) mutable {
     must(node.engine().commit(
         exec::CommitMode::kBackground,
         {.effects = {pb::Effect::put_edge({.edge_uuid = numbered_uuid(++number).to_bytes(),
@@ -136,8 +137,10 @@ TEST_F(MergeMethodsTest, WhatWasSaidOfBothInTheSameWordsBecomesOneFact) {
                                            .group_id = "g",
                                            .acl_tag = graph::AclTag::group_for("g").to_bytes(),
                                            .t_created_us = number,
+                                           .t_invalid_us = end_us,
                                            .episodes = {numbered_uuid(100 + number).to_bytes()},
                                            .attributes = std::move(attributes)})}}));
+    return uuid_text(numbered_uuid(number));
   };
   const pb::PValue conflict = pb::PValue::string_value(uuid_text(numbered_uuid(8)));
   put(1, "She knows Bob.");
@@ -145,13 +148,19 @@ TEST_F(MergeMethodsTest, WhatWasSaidOfBothInTheSameWordsBecomesOneFact) {
   put(0xabc, "She met Bob in Rome.");
   put(1, "She trusts Bob.");
   put(0xabc, "She trusts Bob.", {{"conflict_ref", conflict}});
+  put(1, "She works for Bob.");
+  const std::string end = put(0xabc, "She has left Bob's company.");
+  const pb::PValue ends = pb::PValue::map_value({{{end, pb::PValue::timestamp_us(100)}}});
+  put(0xabc, "She works for Bob.", {{"ended_by", ends}}, 100);
   must(merge({.group_id = "g", .winner_uuid = ada, .loser_uuids = {lovelace}, .confirm = true}));
   EXPECT_THAT(
       must(node.cypher("MATCH ({uuid: $ada})-[f:RELATES_TO]->({name: 'Bob'}) "
-                       "RETURN f.fact + ' ' + toString(size(f.episodes)) AS fact ORDER BY fact",
+                       "RETURN f.fact + ' ' + toString(size(f.episodes)) + "
+                       "coalesce(' until ' + toString(f.invalid_at), '') AS fact ORDER BY fact",
                        {{"ada", ada}})),
-      ElementsAre(HasSubstr("She knows Bob. 2"), HasSubstr("met Bob in Rome"),
-                  HasSubstr("She trusts"), HasSubstr("She trusts")));
+      ElementsAre(HasSubstr("has left"), HasSubstr("She knows Bob. 2"),
+                  HasSubstr("met Bob in Rome"), HasSubstr("She trusts"), HasSubstr("She trusts"),
+                  HasSubstr("She works for Bob. 2 until 100")));
 }
 
 TEST_F(MergeMethodsTest, AnUnclearOrImpossibleOneIsRefused) {

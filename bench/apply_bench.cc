@@ -14,7 +14,6 @@
 
 #include "graph/apply/preflight.h"
 #include "graph/builtins/names.h"
-#include "graph/identity.h"
 #include "storage/scan.h"
 #include "store/workload.h"
 #include "workloads.h"
@@ -199,10 +198,7 @@ void busy_entity(const std::string& dir) {
   std::vector<Uuid16> others;
   for (uint64_t i = 0; i < kFacts; ++i) others.push_back(random_uuid(random));
   shard.fill(kFacts, [&](uint64_t i) { return put_entity(others[i], random); });
-  shard.fill(kFacts, [&](uint64_t i) {
-    const Uuid16 uuid = graph::identity::fact_edge_uuid(others[i], loser, "works with");
-    return put_fact(uuid, others[i], loser);
-  });
+  shard.fill(kFacts, [&](uint64_t i) { return put_fact(random_uuid(random), others[i], loser); });
   const auto time = [&](pb::Effect effect) {
     std::vector<pb::Effect> batch = {std::move(effect)};
     return 1000 * seconds_of([&] { shard.apply(std::move(batch)); });

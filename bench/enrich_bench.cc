@@ -29,7 +29,6 @@
 #include "exec/engine.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
-#include "graph/identity.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/pending.h"
 #include "graph/records.h"
@@ -180,7 +179,7 @@ class Shard {
         changes.claim_name(to_lower(name), entity);
         must(changes.put_link("kelbrant.enrich.mentions.v1", graph::etypes::kMentions, episode,
                               entity));
-        const Uuid16 uuid = graph::identity::fact_edge_uuid(ada, entity, "MET");
+        const Uuid16 uuid = enrich::derived_uuid(episode, "fact:" + name);
         pb::EdgeRecord fact = changes.new_edge(uuid, graph::etypes::kRelatesTo, ada, entity);
         fact.name = "MET";
         fact.fact = "Met " + name;

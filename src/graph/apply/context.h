@@ -38,10 +38,6 @@ struct ApplyContext {
 
   uint64_t vector_ops = 0;  // so far, in this batch
 
-  // Of writes to rows that other replicas may not have. They do not count, so that all replicas
-  // decide alike.
-  uint64_t own_writes = 0;
-
   // What an estimate has left out, at the most, and the hashes of the words that it has counted.
   uint64_t omitted_writes = 0;
   std::unordered_set<uint64_t> counted_words{};
@@ -49,8 +45,7 @@ struct ApplyContext {
 
 // To be called after each change whose size depends on stored data.
 inline Result<> check_writes(const ApplyContext& ctx) {
-  const uint64_t writes = ctx.txn.size_of_writes() - ctx.own_writes + ctx.omitted_writes;
-  if (writes <= ctx.max_writes) return {};
+  if (ctx.txn.size_of_writes() + ctx.omitted_writes <= ctx.max_writes) return {};
   return fail(GraphError::too_large_write());
 }
 

@@ -14,14 +14,12 @@
 #include "graph/apply/elements.h"
 #include "graph/apply/vectors.h"
 #include "graph/attributes.h"
-#include "graph/identity.h"
 #include "storage/pvalue.h"
 
 namespace kelbrant::graph {
 namespace {
 
 constexpr std::string_view kAliases = "aliases";
-constexpr std::string_view kPinned = "pinned";  // on facts that never fade
 
 // The one merge that a batch asked for. Nothing is written before all its checks have passed.
 class Merge {
@@ -40,7 +38,6 @@ class Merge {
 
   Result<> move_edges(const Uuid16& loser);
   Result<> move_edge(const Uuid16& loser, const Uuid16& edge);
-  Result<> rename_fact(const Uuid16& old_edge, const Uuid16& new_edge, pb::EdgeRecord moved);
   Result<> supersede(const Uuid16& loser, pb::NodeRecord record);
   Result<> store_aliases(const std::set<std::string>& aliases);
 
@@ -151,60 +148,7 @@ Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
     return {};
   }
 
-  // A mirror keeps its uuid, by which the owning shard changes and deletes it later.
-  if (is_mirror) return put_edge(ctx_, moved, EdgeSide::kLandedMirror);
-  if (edge != identity::fact_edge_uuid(before.src, before.dst, record->name)) {
-    return put_edge(ctx_, moved, EdgeSide::kOwn);
-  }
-  const Uuid16 new_edge = identity::fact_edge_uuid(after.src, after.dst, record->name);
-  return rename_fact(edge, new_edge, std::move(moved));
-}
-
-template <typename Pick>
-std::optional<int64_t> pick_if_both(std::optional<int64_t> a, std::optional<int64_t> b, Pick pick) {
-  return a && b ? std::optional(pick(*a, *b)) : std::nullopt;
-}
-
-// Merges two records of one fact. It is valid over both spans of time; an absent bound is open.
-pb::EdgeRecord merge_fact_edge(pb::EdgeRecord base, const pb::EdgeRecord& other) {
-  constexpr auto kEarlier = [](int64_t a, int64_t b) { return std::min(a, b); };
-  constexpr auto kLater = [](int64_t a, int64_t b) { return std::max(a, b); };
-  if (!other.episodes.empty()) {
-    base.episodes = identity::merged_episode_provenance(std::move(base.episodes), other.episodes);
-  }
-  if (const pb::PValue* pinned = other.attributes.get(kPinned)) {
-    base.attributes.try_emplace(kPinned, *pinned);
-  }
-  base.t_created_us = std::min(base.t_created_us, other.t_created_us);
-  base.t_valid_us = pick_if_both(base.t_valid_us, other.t_valid_us, kEarlier);
-  base.t_invalid_us = pick_if_both(base.t_invalid_us, other.t_invalid_us, kLater);
-  base.t_expired_us = pick_if_both(base.t_expired_us, other.t_expired_us, kLater);
-  return base;
-}
-
-// Copies the fact's usage counts, which decide whether it may fade. Each replica has its own.
-Result<> copy_missing_stats(ApplyContext& ctx, const Uuid16& from, const Uuid16& to) {
-  rivize::ColumnFamily& stats = ctx.store[Cf::kStats];
-  const Key target = keys::stats_key(ctx.shard, to);
-  if (TRY(ctx.txn.find(stats, target))) return {};
-  const auto row = TRY(ctx.txn.find(stats, keys::stats_key(ctx.shard, from)));
-  if (!row) return {};
-  const uint64_t size_before = ctx.txn.size_of_writes();
-  TRY(ctx.txn.put(stats, target, Bytes(*row)));
-  ctx.own_writes += ctx.txn.size_of_writes() - size_before;
-  return {};
-}
-
-// Stores a moved fact under the uuid derived from its new ends, by which enrichment finds it.
-Result<> Merge::rename_fact(const Uuid16& old_edge, const Uuid16& new_edge, pb::EdgeRecord moved) {
-  moved.edge_uuid = new_edge.to_bytes();
-  if (auto stored = TRY(stored_edge(ctx_.txn, ctx_.store, ctx_.shard, new_edge))) {
-    moved = merge_fact_edge(*std::move(stored), moved);
-  }
-  TRY(copy_missing_vectors(ctx_, old_edge, new_edge));
-  TRY(copy_missing_stats(ctx_, old_edge, new_edge));
-  TRY(delete_edge_by_uuid(ctx_, old_edge));
-  return put_edge(ctx_, moved, EdgeSide::kOwn);
+  return put_edge(ctx_, moved, is_mirror ? EdgeSide::kLandedMirror : EdgeSide::kOwn);
 }
 
 Result<> Merge::supersede(const Uuid16& loser, pb::NodeRecord record) {

@@ -3,7 +3,6 @@
 #include "base/text/hex.h"
 #include "graph/apply/testing/apply_fixture.h"
 #include "graph/apply/testing/open_batch.h"
-#include "graph/identity.h"
 #include "graph/records.h"
 #include "graph/text/fields.h"
 #include "storage/pvalue.h"
@@ -26,7 +25,7 @@ class Merging : public ApplyTest {
   }
 
   static pb::EdgeRecord fact(const Uuid16& src, const Uuid16& dst) {
-    return edge(identity::fact_edge_uuid(src, dst, "works at"), src, dst, "works at");
+    return edge(filled_uuid(0xe0), src, dst, "works at");
   }
 
   static pb::Effect merge(std::vector<Uuid16> losers = {kLoser}, std::string group = "g") {
@@ -43,23 +42,18 @@ class Merging : public ApplyTest {
   }
 };
 
-TEST_F(Merging, AFactMovesWithItsVector) {
-  const pb::EdgeRecord before = fact(kFriend, kLoser);
-  const Uuid16 old_uuid = Uuid16::load(before.edge_uuid.data());
-  ASSERT_OK(apply({pb::Effect::put_edge(before), set_vector(old_uuid, 1)}));
-  const std::optional<Bytes> vector = store.get(Cf::kVVec, keys::vec_key(kShard, 1, old_uuid));
-  store.put(Cf::kStats, keys::stats_key(kShard, old_uuid), "used");
+TEST_F(Merging, AFactKeepsItsUuidAndAllThatHangsOnIt) {
+  pb::EdgeRecord record = fact(kFriend, kLoser);
+  const Uuid16 uuid = Uuid16::load(record.edge_uuid.data());
+  const Key vector = keys::vec_key(kShard, 1, uuid);
+  ASSERT_OK(apply({pb::Effect::put_edge(record), set_vector(uuid, 1)}));
+  const std::optional<Bytes> before = store.get(Cf::kVVec, vector);
+  ASSERT_TRUE(before);
   ASSERT_OK(apply({merge()}));
 
-  const Uuid16 new_uuid = Uuid16::from_bytes(hex_bytes("3835a74f655871ce77a6db750d16a661")).value();
-  pb::EdgeRecord after = before;
-  after.edge_uuid = new_uuid.to_bytes();
-  after.dst = kWinner.to_bytes();
-  EXPECT_EQ(stored_edge(new_uuid), after);
-  EXPECT_EQ(store.get(Cf::kVVec, keys::vec_key(kShard, 1, new_uuid)), vector);
-  EXPECT_EQ(store.get(Cf::kStats, keys::stats_key(kShard, new_uuid)), "used");
-  EXPECT_FALSE(stored_edge(old_uuid));
-  EXPECT_FALSE(store.get(Cf::kVVec, keys::vec_key(kShard, 1, old_uuid)));
+  record.dst = kWinner.to_bytes();
+  EXPECT_EQ(stored_edge(uuid), record);
+  EXPECT_EQ(store.get(Cf::kVVec, vector), before);
 
   // Repeated, the merge changes nothing but the place in the log.
   storage::ShardRows rows = storage::shard_rows(*store, kShard);
@@ -73,12 +67,12 @@ TEST_F(Merging, AFactMovesWithItsVector) {
 
 // The shard looks as if the winner had had all edges from the start.
 TEST_F(Merging, EveryKindOfEdgeMovesWithItsRows) {
-  const Uuid16 loop = filled_uuid(0xe1), plain = filled_uuid(0xe2),
-               second_loser = filled_uuid(0x0d);
+  const Uuid16 second_loser = filled_uuid(0x0d);
   const auto edges = [&](const Uuid16& a, const Uuid16& b) {
-    return std::vector{pb::Effect::put_edge(edge(loop, a, a)),
-                       pb::Effect::put_edge(edge(plain, a, kFriend)),
-                       pb::Effect::put_edge(fact(a, b)), pb::Effect::put_edge(fact(b, kFriend))};
+    return std::vector{pb::Effect::put_edge(edge(filled_uuid(0xe1), a, a)),
+                       pb::Effect::put_edge(edge(filled_uuid(0xe2), a, kFriend)),
+                       pb::Effect::put_edge(edge(filled_uuid(0xe3), b, kFriend)),
+                       pb::Effect::put_edge(fact(a, b))};
   };
   const auto merged_nodes = [&] {
     return std::vector{put_entity(kWinner, "ACME"), put_entity(kFriend, "Ada")};
@@ -109,7 +103,7 @@ TEST_F(Merging, StopsAtTheEdgeThatWouldWriteTooMuch) {
   ASSERT_OK(apply({pb::Effect::put_edge(edge(first, kFriend, kLoser)),
                    pb::Effect::put_edge(edge(second, kFriend, kLoser))}));
   OpenBatch batch(*store, kShard);
-  batch.ctx.own_writes = -kMaxWrites;
+  batch.ctx.omitted_writes = kMaxWrites;
   EXPECT_EQ(error_text(merge_entities(batch.ctx, *merge().op.merge_entities())),
             GraphError::too_large_write().message());
   const auto target = [&](const Uuid16& uuid) {
@@ -117,28 +111,6 @@ TEST_F(Merging, StopsAtTheEdgeThatWouldWriteTooMuch) {
   };
   EXPECT_EQ(target(first), kWinner.to_bytes());
   EXPECT_EQ(target(second), kLoser.to_bytes());
-}
-
-TEST_F(Merging, AFactThatBothHadBecomesOne) {
-  pb::EdgeRecord of_loser = fact(kFriend, kLoser), of_winner = fact(kFriend, kWinner);
-  const Bytes first = filled_uuid(1).to_bytes(), second = filled_uuid(2).to_bytes();
-  of_loser.episodes = {second};
-  of_loser.t_created_us = 3;
-  of_loser.t_valid_us = 10;
-  of_loser.t_invalid_us = 20;
-  of_loser.t_expired_us = 30;
-  of_loser.attributes = {{"pinned", pb::PValue::bool_value(true)}};
-  of_winner.episodes = {second, first};
-  of_winner.t_valid_us = 12;
-  of_winner.t_invalid_us = 25;
-  ASSERT_OK(apply({pb::Effect::put_edge(of_loser), pb::Effect::put_edge(of_winner), merge()}));
-
-  pb::EdgeRecord both = of_winner;
-  both.episodes = {first, second};
-  both.t_created_us = 3;
-  both.t_valid_us = 10;
-  both.attributes = of_loser.attributes;
-  EXPECT_EQ(stored_edge(Uuid16::load(of_winner.edge_uuid.data())), both);
 }
 
 TEST_F(Merging, LosersStayBehindMarkedAndTheWinnerTakesTheirNames) {

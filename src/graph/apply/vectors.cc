@@ -63,17 +63,4 @@ Result<> delete_all_vectors(ApplyContext& ctx, const Uuid16& element) {
   return {};
 }
 
-Result<> copy_missing_vectors(ApplyContext& ctx, const Uuid16& from, const Uuid16& to) {
-  rivize::ColumnFamily& vectors = ctx.store[Cf::kVVec];
-  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-    const Key target = keys::vec_key(ctx.shard, kind, to);
-    if (TRY(ctx.txn.find(vectors, target))) continue;
-    const auto vector = TRY(ctx.txn.find(vectors, keys::vec_key(ctx.shard, kind, from)));
-    if (!vector) continue;
-    TRY(ctx.txn.put(vectors, target, Bytes(*vector)));
-    TRY(append_vlog(ctx, {.vkind = kind, .uuid = to.to_bytes()}));
-  }
-  return {};
-}
-
 }  // namespace kelbrant::graph

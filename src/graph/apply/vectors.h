@@ -15,7 +15,4 @@ Result<> delete_one_vector(ApplyContext& ctx, const Uuid16& element, uint8_t vec
 // Every kind that the element has.
 Result<> delete_all_vectors(ApplyContext& ctx, const Uuid16& element);
 
-// Gives an element each kind of vector that it lacks and another one has.
-Result<> copy_missing_vectors(ApplyContext& ctx, const Uuid16& from, const Uuid16& to);
-
 }  // namespace kelbrant::graph

@@ -10,7 +10,6 @@
 #include "base/random.h"
 #include "graph/builtins/names.h"
 #include "graph/builtins/vector_kinds.h"
-#include "graph/identity.h"
 #include "graph/types.h"
 #include "storage/pvalue.h"
 #include "storage/testing/samples.h"
@@ -125,7 +124,7 @@ class BatchMaker {
                                                     .group_id = pack_group(),
                                                     .acl_tag = acl_tag}));
     }
-    const Uuid16 edge = identity::fact_edge_uuid(nodes[0], nodes[1], "knows");
+    const Uuid16 edge = numbered_uuid(301);
     batch.effects.push_back(pb::Effect::put_edge({.edge_uuid = edge.to_bytes(),
                                                   .etype = etypes::kRelatesTo,
                                                   .src = nodes[0].to_bytes(),
@@ -204,13 +203,6 @@ class BatchMaker {
     if (random_.one_in(3)) record.t_valid_us = now_us();
     if (random_.one_in(4)) record.dst_shard = any_of<uint32_t>({shard_, kOtherShard, 6});
     for (auto n = random_.below(3); n > 0; --n) record.episodes.push_back(episode());
-    if (random_.one_in(3)) {
-      // A merge gives facts new uuids, which others may have already.
-      record.name = "knows";
-      record.edge_uuid = identity::fact_edge_uuid(Uuid16::load(record.src.data()),
-                                                  Uuid16::load(record.dst.data()), record.name)
-                             .to_bytes();
-    }
     return record;
   }
 

@@ -21,7 +21,7 @@ import grpc
 
 from console import get
 from harness import (BUILD, Client, Cluster, FreePort, Node, accepts, check, eventually, expect,
-                     group_on, leader_named_by, run, struct)
+                     group_on, leader_named_by, read, run, struct)
 
 SHARDS = (1, 2, 3)
 TIMES = int(os.environ.get("KELBRANT_FAULT_TIMES", 4))
@@ -405,29 +405,30 @@ def three_nodes_keep_their_word():
 
 def newest_log(node):
     logs = glob.glob(f"{node.data_dir}/dod-raft/unified-wal-*.log")
-    return max((path for path in logs if any(read_bytes(path))),
+    return max((path for path in logs if any(read(path))),
                key=lambda path: int(re.findall(r"\d+", path)[-1]))
-
-
-def read_bytes(path):
-    with open(path, "rb") as file:
-        return file.read()
 
 
 def cut(path, end):
     os.truncate(path, end - 5)
 
 
-def flip(path, end):
+def flip_bit(path, place):
     with open(path, "r+b") as file:
-        file.seek(end - 5)
-        file.write(bytes([read_bytes(path)[end - 5] ^ 1]))
+        file.seek(place)
+        byte, = file.read(1)
+        file.seek(place)
+        file.write(bytes([byte ^ 1]))
+
+
+def flip(path, end):
+    flip_bit(path, end - 5)
 
 
 def damage_log(node, how):
     """Damages what the node wrote to its log last."""
     path = newest_log(node)
-    how(path, len(read_bytes(path).rstrip(b"\0")))
+    how(path, len(read(path).rstrip(b"\0")))
 
 
 @check
@@ -551,11 +552,7 @@ def damage(pattern):
     paths = glob.glob(pattern)
     assert paths, pattern
     for path in paths:
-        with open(path, "r+b") as file:
-            file.seek(os.path.getsize(path) // 2)
-            byte = file.read(1)
-            file.seek(-1, os.SEEK_CUR)
-            file.write(bytes([byte[0] ^ 1]))
+        flip_bit(path, os.path.getsize(path) // 2)
 
 
 def expect_end(node):

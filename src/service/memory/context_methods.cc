@@ -196,7 +196,6 @@ class Contexts {
         {.scope = mounts.scope, .stop = call.stop_token(), .account = call.account()},
         mounts.candidates());
     if (!found) return fail(edge::internal("mounted context search: " + found.error().message()));
-    // The labels are read last, so that they are known of all that was found.
     return render_external_context(*found, mounts.packs);
   }
 

@@ -1,6 +1,6 @@
 // Where the node's gRPC port is. The page comes from another address, and the node writes into it how
-// its port is called, as in "https:50051". The page address can name another: `?grpc=7000` or `?grpc=https://node:7000`. The choice
-// is kept.
+// its port is called, as in "https:50051". The page address can name another: `?grpc=7000` or
+// `?grpc=https://node:7000`. The choice is kept.
 
 const KEY = "kelbrant.grpc";
 

@@ -1,6 +1,6 @@
 /** What the rows of a family are, by its name on disk. */
 export const FAMILIES: Record<string, string> = {
-  challenges: "Proofs of identity that are waited for",
+  challenges: "Proofs that somebody has a document, not given yet",
   coherence: "How well each group's memory holds together",
   context_manifest: "What each session was told last",
   d_docid: "Short numbers for searchable texts",

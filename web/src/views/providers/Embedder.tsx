@@ -3,7 +3,6 @@ import {
   EmbedderConfigSchema,
   EmbedderKind,
   EmbedderStatus_State as State,
-  ProviderKind,
   type EmbedderStatus,
   type LlmConfig,
 } from "@schema/llm_config_pb";
@@ -15,6 +14,7 @@ import { enumName } from "../../ui/format";
 import { Button, Checkbox, Segments, Select, TextField } from "../../ui/form";
 import { Badge, Card, Empty, Facts, Loaded, Notice, Problem, type Tone } from "../../ui/parts";
 import { latestVersion, useChange } from "./change";
+import { kindOf } from "./kinds";
 
 const STATE_TONES: Partial<Record<State, Tone>> = {
   [State.READY]: "good",
@@ -119,9 +119,7 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
     },
     seenVersion,
   );
-  const providers = data.providers.filter(
-    ({ kind }) => kind !== ProviderKind.LOCAL_RERANKER && kind !== ProviderKind.ANTHROPIC,
-  );
+  const providers = data.providers.filter(({ kind }) => kindOf(kind).embeds);
   return (
     <Dialog
       title="Choose the embedder"

@@ -13,7 +13,7 @@ const ROLES = [
   { role: "resolver", task: "tells whether two names mean the same" },
   { role: "summarizer", task: "sums up what is known, and writes further questions" },
   { role: "temporal", task: "tells since when and until when a fact is true" },
-  { role: "invalidator", task: "tells which facts a new one ends" },
+  { role: "invalidator", task: "tells which facts a new one repeats, ends or corrects" },
   { role: "dreamer", task: "tidies up the memory in the background" },
   { role: "reranker", task: "judges what answers a question" },
 ];

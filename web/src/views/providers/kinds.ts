@@ -10,6 +10,8 @@ interface Kind {
   /** The address can be left out. */
   hasDefaultUrl?: boolean;
   takesKey?: boolean;
+  /** It can have an embedder. */
+  embeds?: boolean;
   hint?: string;
 }
 
@@ -19,6 +21,7 @@ export const KINDS: Kind[] = [
     label: "OpenAI-compatible",
     url: "https://api.openai.com/v1",
     takesKey: true,
+    embeds: true,
     hint: "Any server with this API, also one of your own such as http://127.0.0.1:11434/v1.",
   },
   {
@@ -27,6 +30,7 @@ export const KINDS: Kind[] = [
     url: "https://openrouter.ai/api/v1",
     hasDefaultUrl: true,
     takesKey: true,
+    embeds: true,
   },
   {
     kind: ProviderKind.ANTHROPIC,
@@ -52,11 +56,13 @@ export const KINDS: Kind[] = [
     kind: ProviderKind.GRPC_INFERENCE,
     label: "Inference sidecar",
     url: "http://127.0.0.1:50055",
+    embeds: true,
     hint: "For embeddings and reranking.",
   },
   {
     kind: ProviderKind.LOCAL_EMBEDDER,
     label: "Local embedder",
+    embeds: true,
     hint: "A model that the nodes run on their own processors.",
   },
   {

@@ -58,8 +58,7 @@ storage::ShardRows rows_about_data(const Shard& shard) {
   std::erase_if(rows, [](const auto& row) {
     static const std::set<Cf> kOthers = {Cf::kSMeta, Cf::kVLog, Cf::kVHnsw, Cf::kDDocid,
                                          Cf::kCoherence};
-    const auto& [family, key] = row.first;
-    return kOthers.contains(family) || keys::parse_edge_history_key(key).has_value();
+    return kOthers.contains(row.first.first);
   });
   return rows;
 }
@@ -148,8 +147,7 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
     const Bytes row = key + value;
     const bool is_trace = std::ranges::any_of(
         traces, [&](const Bytes& trace) { return row.find(trace) != Bytes::npos; });
-    const bool is_history = keys::parse_edge_history_key(key).has_value();
-    if (is_trace && !is_history) families.insert(storage::family_name(family));
+    if (is_trace) families.insert(storage::family_name(family));
   }
   // The traces that docs/apply.md names.
   EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m"}));

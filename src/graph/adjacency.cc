@@ -15,17 +15,11 @@ namespace {
 
 using storage::EdgeEnds;
 using storage::Role;
-using storage::RoleSet;
 
 // Marker rows only have to exist; their value is empty.
 bool is_marker(std::optional<ByteView> row) { return row && row->empty(); }
 
-struct StoredEdge {
-  EdgeEnds ends;
-  bool target_is_remote = false;
-};
-
-Result<StoredEdge> parse_stored_edge(ByteView row, uint32_t shard, const Uuid16& edge) {
+Result<EdgeEnds> parse_stored_ends(ByteView row, const Uuid16& edge) {
   if (row.size() > kMaxRecordSize) {
     return fail(GraphError::malformed("stored edge exceeds maximum encoded size"));
   }
@@ -40,31 +34,14 @@ Result<StoredEdge> parse_stored_edge(ByteView row, uint32_t shard, const Uuid16&
     return fail(GraphError::malformed("stored edge type exceeds u16"));
   }
   if (*uuid != edge) return fail(GraphError::malformed("g_edge key/record mismatch"));
-  return StoredEdge{{*src, static_cast<uint16_t>(record.etype), *dst},
-                    record.dst_shard.value_or(shard) != shard};
+  return EdgeEnds{*src, static_cast<uint16_t>(record.etype), *dst};
 }
 
-// Whether the edge's own rows agree with an adjacency row. The endpoint row is missing here: it is
-// stored under the node, and `find_endpoint_rows` looks it up.
-Result<bool> edge_rows_agree(rivize::Txn& txn, const Store& store, uint32_t shard,
-                             const Uuid16& edge, Role role, const EdgeEnds& ends) {
-  const auto record_row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
-  if (!record_row) return false;
-  const StoredEdge record = TRY(parse_stored_edge(*record_row, shard, edge));
-  if (record.ends != ends) return false;
-
-  const auto row = TRY(txn.find(store[Cf::kGEdgeIncidence], keys::edge_history_key(shard, edge)));
-  if (!row) return false;
-  const auto history = keys::parse_edge_history_value(*row);
-  if (!history) return fail(GraphError::malformed("edge history value"));
-  if (history->state != storage::EdgeState::kActive || history->ends != ends ||
-      !holds(history->roles, role)) {
-    return false;
-  }
-  if (record.target_is_remote != (history->roles == RoleSet::kSource)) {
-    return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
-  }
-  return true;
+// Whether the edge's record agrees with an adjacency row.
+Result<bool> record_agrees(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge,
+                           const EdgeEnds& ends) {
+  const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
+  return row && TRY(parse_stored_ends(*row, edge)) == ends;
 }
 
 // The neighbours according to the node's adjacency rows, not checked yet.
@@ -151,9 +128,8 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
     const Neighbor candidate = neighbors[i];
     const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}
                                    : EdgeEnds{candidate.other, candidate.etype, node};
-    // `edge_rows_agree` comes first, to report damaged rows even if the endpoint row is missing.
-    if (TRY(edge_rows_agree(txn, store, shard, candidate.edge, role, ends)) &&
-        has_endpoint_row[i]) {
+    // The record comes first, to report damage even if the endpoint row is missing.
+    if (TRY(record_agrees(txn, store, shard, candidate.edge, ends)) && has_endpoint_row[i]) {
       neighbors[kept++] = candidate;
     }
   }

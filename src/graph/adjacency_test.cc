@@ -11,7 +11,6 @@ namespace kelbrant::graph {
 namespace {
 
 using storage::EdgeEnds;
-using storage::EdgeState;
 using storage::Role;
 using storage::RoleSet;
 using testing::ElementsAre;
@@ -51,18 +50,13 @@ TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
     change(record);
     return wire::encode(record);
   };
-  const auto history_of = [](EdgeState state, RoleSet roles, EdgeEnds other) {
-    return keys::edge_history_value({state, roles, other}).to_bytes();
-  };
 
   for (const Role role : storage::kRoles) {
     using Place = std::pair<Cf, Key>;
     const Uuid16& node = ends.endpoint(role);
     constexpr Cf kIncidence = Cf::kGEdgeIncidence;
     const Place record{Cf::kGEdge, keys::edge_key(kShard, edge)};
-    const Place history{kIncidence, keys::edge_history_key(kShard, edge)};
     const Place endpoint{kIncidence, keys::endpoint_incidence_key(kShard, node, role, edge)};
-    const RoleSet other_side = role == Role::kSource ? RoleSet::kTarget : RoleSet::kSource;
 
     const struct {
       Place place;
@@ -85,13 +79,6 @@ TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
          "malformed data: stored edge type exceeds u16"},
         {record, record_with([](auto& r) { r.edge_uuid = r.src; }),
          "malformed data: g_edge key/record mismatch"},
-        {record, record_with([](auto& r) { r.dst_shard = kShard + 1; }),
-         "malformed data: edge/incidence local ownership mismatch"},
-        {history, std::nullopt},
-        {history, "x", "malformed data: edge history value"},
-        {history, history_of(EdgeState::kTombstoned, RoleSet::kBoth, ends)},
-        {history, history_of(EdgeState::kActive, other_side, ends)},
-        {history, history_of(EdgeState::kActive, RoleSet::kBoth, {a, 1, a})},
         {endpoint, std::nullopt},
         {endpoint, "x"},
     };

@@ -112,8 +112,8 @@ TEST_F(Damage, AnExpansionFailsOrIsWholeWhicheverIncidenceBlockIsHit) {
     }
     flip_and_reopen(Cf::kGEdgeIncidence, offset);
   }
-  // Only the blocks with nothing but summaries and the targets' endpoint rows go unread.
-  EXPECT_GT(failures, blocks.size() / 2);
+  // Those with nothing but summaries and the targets' endpoint rows go unread.
+  EXPECT_GT(failures, blocks.size() / 3);
 }
 
 TEST_F(Damage, EveryScanReportsTheEnginesError) {

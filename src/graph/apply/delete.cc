@@ -29,7 +29,7 @@ Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect) {
 Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge) {
   TRY(authorize_node(ctx, edge));
   const auto stored = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, edge));
-  if (!stored) return check_missing_edge(ctx, edge);
+  if (!stored) return {};
 
   const pb::EdgeRecord& record = *stored;
   const AclTag tag = TRY(stored_acl_tag(record.acl_tag));
@@ -64,6 +64,9 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
     for (const Uuid16& edge : TRY(incident_edges(ctx, node))) {
       TRY(delete_edge_by_uuid(ctx, edge));
       TRY(check_writes(ctx));
+    }
+    if (TRY(has_incident_edges(ctx, node))) {
+      return fail(GraphError::malformed("an edge has no record"));
     }
   }
 

@@ -4,32 +4,18 @@ namespace kelbrant::graph {
 namespace {
 
 using testing::IsEmpty;
-using testing::SizeIs;
 
 using Deletion = ApplyTest;
 
-TEST_F(Deletion, OfAnEdgeLeavesItsHistoryAndItsDocid) {
+TEST_F(Deletion, OfAnEdgeLeavesItsDocid) {
   ASSERT_OK(apply({put_entity(kAda, "Ada"), put_entity(kBob, "Bob")}));
   const storage::ShardRows before = live_rows(*store);
 
   const Uuid16 uuid = filled_uuid(0xee);
   ASSERT_OK(apply({pb::Effect::put_edge(edge(uuid, kAda, kBob)), set_vector(uuid, 1)}));
-  const auto incidence_rows = [&] {
-    std::vector<Bytes> keys;
-    for (const auto& [place, value] : storage::shard_rows(*store, kShard)) {
-      if (place.first == Cf::kGEdgeIncidence) keys.push_back(place.second);
-    }
-    return keys;
-  };
-  EXPECT_THAT(incidence_rows(), SizeIs(5));
-
   const pb::Effect deletion = pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()});
   ASSERT_OK(apply({deletion, deletion}));
   EXPECT_EQ(live_rows(*store), before);
-  EXPECT_THAT(incidence_rows(),
-              testing::ElementsAre(keys::edge_history_key(kShard, uuid).to_bytes()));
-  EXPECT_EQ(store.get(Cf::kGEdgeIncidence, keys::edge_history_key(kShard, uuid)),
-            Bytes("\x02\x03") + kAda.to_bytes() + Bytes("\x00\x01", 2) + kBob.to_bytes());
   EXPECT_TRUE(store.get(Cf::kDDocid, keys::docid_key(kShard, uuid)));
 
   // The edge may be stored again, also between other nodes.

@@ -118,7 +118,6 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
       TRY(put_edge_sides(ctx, uuid, sides));
     }
   } else {
-    TRY(check_missing_edge(ctx, uuid));
     TRY(coherence_on_edge_create(ctx, edge, side));
     TRY(put_edge_sides(ctx, uuid, sides));
   }

@@ -47,9 +47,9 @@ TEST_F(Preflight, RefusesWhatReplicasCouldNotHold) {
 TEST_F(Preflight, FindsWhatWouldStopTheShard) {
   const Uuid16 uuid = filled_uuid(0xee);
   ASSERT_OK(apply({put_entity(kAda, "Ada"), pb::Effect::put_edge(edge(uuid, kAda, kAda))}));
-  store.put(Cf::kGEdgeIncidence, keys::edge_history_key(kShard, uuid), "x");
+  store.remove(Cf::kGEdge, keys::edge_key(kShard, uuid));
   EXPECT_EQ(check({pb::Effect::delete_node({.uuid = kAda.to_bytes(), .detach = true})}),
-            "malformed data: edge history value");
+            "malformed data: an edge has no record");
 }
 
 }  // namespace

@@ -3,6 +3,8 @@
 #include "base/function_ref.h"
 #include "graph/meta.h"
 #include "storage/scan.h"
+#include "wire/codec.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -33,17 +35,6 @@ Result<Uuid16> checked(ByteView uuid_bytes) {
   return *uuid;
 }
 
-// The sides of the edge that the shard holds; none, if it does not know the edge.
-Result<std::optional<storage::RoleSet>> held_sides(rivize::Txn& txn, const Store& store,
-                                                   uint32_t shard, const Uuid16& edge) {
-  const auto row = TRY(txn.find(store[Cf::kGEdgeIncidence], keys::edge_history_key(shard, edge)));
-  if (!row) return std::nullopt;
-  const auto history = keys::parse_edge_history_value(*row);
-  if (!history) return fail(GraphError::malformed("edge history value"));
-  if (history->state != storage::EdgeState::kActive) return std::nullopt;
-  return history->roles;
-}
-
 }  // namespace
 
 Result<std::vector<OutboxRow>> scan_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
@@ -71,19 +62,24 @@ Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::M
   const Bytes* const uuid = mirrored_edge(mirror);
   if (!uuid) return false;
   rivize::Txn txn = store.begin();
-  const auto sides = TRY(held_sides(txn, store, shard, TRY(checked(*uuid))));
+  const Key key = keys::edge_key(shard, TRY(checked(*uuid)));
+  const bool is_here = TRY(txn.find(store[Cf::kGEdge], key)).has_value();
   if (const pb::EdgeRecord* edge = mirror.effect->op.put_edge()) {
-    if (sides) return false;
+    if (is_here) return false;
     return TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, TRY(checked(edge->dst)))))
         .has_value();
   }
   // No mirror can delete an edge of the target's own.
-  return sides && !holds(*sides, storage::Role::kSource);
+  return is_here && !TRY(owns_edge(txn, store, shard, TRY(checked(*uuid))));
 }
 
 Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge) {
-  const auto sides = TRY(held_sides(txn, store, shard, edge));
-  return sides && holds(*sides, storage::Role::kSource);
+  const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
+  if (!row) return false;
+  const auto edge_ends = TRY(wire::decode<pb::EdgeEndsProjection>(*row));
+  const Uuid16 source = TRY(checked(edge_ends.src));
+  const Key side = keys::endpoint_incidence_key(shard, source, storage::Role::kSource, edge);
+  return TRY(txn.find(store[Cf::kGEdgeIncidence], side)).has_value();
 }
 
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {

@@ -49,8 +49,6 @@ Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
               keys::group_key(shard, storage::group_digest(record.group_id),
                               storage::ElementKind::kEdge, keys::kAnyLabel, edge),
               {}));
-  TRY(txn.put(incidence, keys::edge_history_key(shard, edge),
-              keys::edge_history_value({storage::EdgeState::kActive, roles, ends})));
 
   const keys::AdjacencyKeys adjacency = keys::out_in_keys(shard, ends, edge);
   for (const Role role : storage::kRoles) {

@@ -15,13 +15,9 @@ namespace {
 using namespace std::string_view_literals;
 using keys::EndpointSummary;
 using storage::EdgeEnds;
-using storage::EdgeState;
 using storage::kRoles;
 using storage::Role;
 using storage::RoleSet;
-
-// For an edge's deletion from all of its families, at the least.
-constexpr uint64_t kLeastWritesPerEdge = 2000;
 
 enum class Change : bool { kAdd, kRemove };
 
@@ -95,12 +91,11 @@ Result<> update_endpoint_summary(ApplyContext& ctx, const Uuid16& node, Role rol
   return fail(GraphError::malformed("endpoint incidence summary accumulator mismatch"));
 }
 
-// Fails unless the row exists and is empty.
-Result<> require_marker(ApplyContext& ctx, Cf family, const Key& key, std::string_view if_absent) {
+// Whether the row, which has no value, is there.
+Result<bool> has_marker(ApplyContext& ctx, Cf family, const Key& key) {
   const auto row = TRY(ctx.txn.find(ctx.store[family], key));
-  if (!row) return fail(GraphError::malformed(if_absent));
-  if (!row->empty()) return fail(GraphError::malformed("derived index value is not empty"));
-  return {};
+  if (row && !row->empty()) return fail(GraphError::malformed("derived index value is not empty"));
+  return row.has_value();
 }
 
 // The keys of the rows that an edge has for one of its sides.
@@ -116,21 +111,6 @@ struct SideKeys {
   Key endpoint;
 };
 
-Result<std::optional<keys::EdgeHistory>> history_of(ApplyContext& ctx, const Uuid16& edge) {
-  const auto row =
-      TRY(ctx.txn.find(ctx.store[Cf::kGEdgeIncidence], keys::edge_history_key(ctx.shard, edge)));
-  if (!row) return std::nullopt;
-  const auto history = keys::parse_edge_history_value(*row);
-  if (!history) return fail(GraphError::malformed("edge history value"));
-  return history;
-}
-
-Result<> put_history(ApplyContext& ctx, const Uuid16& edge, EdgeState state,
-                     const EdgeSides& sides) {
-  return ctx.txn.put(ctx.store[Cf::kGEdgeIncidence], keys::edge_history_key(ctx.shard, edge),
-                     keys::edge_history_value({state, sides.roles, sides.ends}));
-}
-
 }  // namespace
 
 Result<> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides) {
@@ -141,7 +121,7 @@ Result<> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& 
     TRY(ctx.txn.put(ctx.store[side.adjacency_family], side.adjacency, {}));
     TRY(ctx.txn.put(ctx.store[Cf::kGEdgeIncidence], side.endpoint, {}));
   }
-  return put_history(ctx, edge, EdgeState::kActive, sides);
+  return {};
 }
 
 Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides) {
@@ -152,37 +132,27 @@ Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSide
     TRY(ctx.txn.remove(ctx.store[side.adjacency_family], side.adjacency));
     TRY(ctx.txn.remove(ctx.store[Cf::kGEdgeIncidence], side.endpoint));
   }
-  return put_history(ctx, edge, EdgeState::kTombstoned, sides);
+  return {};
 }
 
 Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& record) {
   const Uuid16 edge = TRY(stored_uuid(record.edge_uuid));
   const EdgeEnds ends = TRY(stored_edge_ends(record));
-  const auto history = TRY(history_of(ctx, edge));
-  if (!history) return fail(GraphError::malformed("active edge is missing lifecycle history"));
-  if (history->state != EdgeState::kActive || history->ends != ends) {
-    return fail(GraphError::malformed("active edge lifecycle history mismatch"));
+  int held = 0;
+  for (const Role role : kRoles) {
+    const SideKeys side(ctx.shard, edge, role, ends);
+    const bool is_held = TRY(has_marker(ctx, Cf::kGEdgeIncidence, side.endpoint));
+    if (is_held != TRY(has_marker(ctx, side.adjacency_family, side.adjacency))) {
+      return fail(GraphError::malformed("edge's adjacency and endpoint rows disagree"));
+    }
+    if (is_held) held |= 1 << std::to_underlying(role);
   }
+  const auto roles = static_cast<RoleSet>(held);
   const bool target_is_remote = record.dst_shard.value_or(ctx.shard) != ctx.shard;
-  if (target_is_remote != (history->roles == RoleSet::kSource)) {
+  if (target_is_remote ? roles != RoleSet::kSource : !holds(roles, Role::kTarget)) {
     return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
   }
-  for (const Role role : kRoles) {
-    if (!holds(history->roles, role)) continue;
-    const SideKeys side(ctx.shard, edge, role, ends);
-    TRY(require_marker(ctx, Cf::kGEdgeIncidence, side.endpoint,
-                       "edge is missing endpoint incidence"));
-    TRY(require_marker(ctx, side.adjacency_family, side.adjacency,
-                       role == Role::kSource ? "g_edge is missing its exact g_out row"
-                                             : "g_edge is missing its exact g_in row"));
-  }
-  return EdgeSides{history->roles, ends};
-}
-
-Result<> check_missing_edge(ApplyContext& ctx, const Uuid16& edge) {
-  const auto history = TRY(history_of(ctx, edge));
-  if (!history || history->state == EdgeState::kTombstoned) return {};
-  return fail(GraphError::malformed("active edge history has no edge record"));
+  return EdgeSides{roles, ends};
 }
 
 Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node) {
@@ -192,9 +162,6 @@ Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node) {
 
 Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node) {
   const EndpointSummary stored = TRY(read_endpoint_summary(ctx, node));
-  if (stored.count > ctx.max_writes / kLeastWritesPerEdge)
-    return fail(GraphError::too_large_write());
-
   std::vector<Uuid16> edges;
   EndpointSummary computed;
   TRY(storage::scan_prefix(

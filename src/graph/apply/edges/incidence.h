@@ -20,22 +20,18 @@ struct EdgeSides {
 };
 
 // Write or delete the rows of each side that is held here, with its share of the node's summary. A
-// deletion must get the stored sides, and restores the summaries exactly. It leaves the edge's
-// history as a tombstone, so that a deleted edge can be told from one whose record was lost.
+// deletion must get the stored sides, and restores the summaries exactly.
 Result<> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides);
 Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides);
 
-// Of a stored edge. Checks that they agree with its record, and that each has its rows.
+// Of a stored edge. Checks that they agree with its record, and that each has both its rows.
 Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& edge);
 
-// For an edge without a record: fails if it was never deleted.
-Result<> check_missing_edge(ApplyContext& ctx, const Uuid16& edge);
-
-// Whether an edge on this shard touches the node. Costs one read, however many edges were deleted.
+// Whether an edge on this shard touches the node. Costs one read, however many there are.
 Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node);
 
-// The edges on this shard that touch the node, each once, for a caller that changes them all. Fails
-// if they are more than a batch can change, or do not agree with the node's summary.
+// The edges on this shard that touch the node, each once, in the order of their uuids. Fails if they
+// do not agree with the node's summary.
 Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node);
 
 }  // namespace kelbrant::graph

@@ -8,7 +8,6 @@ namespace kelbrant::graph {
 namespace {
 
 using storage::EdgeEnds;
-using storage::EdgeState;
 using storage::Role;
 using storage::RoleSet;
 
@@ -49,25 +48,12 @@ TEST_F(Incidence, AnyRowThatDisagreesWithTheEdgeIsNoticed) {
   put_edge(edge);
   const Cf incidence = Cf::kGEdgeIncidence;
   const keys::AdjacencyKeys adjacency = keys::out_in_keys(kShard, kEnds, kEdge);
-  const Key history = keys::edge_history_key(kShard, kEdge);
-  const auto history_of = [](EdgeState state, RoleSet roles, const EdgeEnds& ends) {
-    return keys::edge_history_value({state, roles, ends}).to_bytes();
-  };
+  const Key endpoint = keys::endpoint_incidence_key(kShard, kBob, Role::kTarget, kEdge);
+  constexpr std::string_view kDisagree = "edge's adjacency and endpoint rows disagree";
   const Damage cases[] = {
-      {incidence, history, {}, "active edge is missing lifecycle history"},
-      {incidence, history, "x", "edge history value"},
-      {incidence, history, history_of(EdgeState::kTombstoned, RoleSet::kBoth, kEnds),
-       "active edge lifecycle history mismatch"},
-      {incidence, history, history_of(EdgeState::kActive, RoleSet::kBoth, {kAda, 2, kBob}),
-       "active edge lifecycle history mismatch"},
-      {incidence, history, history_of(EdgeState::kActive, RoleSet::kSource, kEnds),
-       "edge/incidence local ownership mismatch"},
-      {incidence,
-       keys::endpoint_incidence_key(kShard, kBob, Role::kTarget, kEdge),
-       {},
-       "edge is missing endpoint incidence"},
-      {Cf::kGOut, adjacency.out, {}, "g_edge is missing its exact g_out row"},
-      {Cf::kGIn, adjacency.in, {}, "g_edge is missing its exact g_in row"},
+      {incidence, endpoint, {}, kDisagree},
+      {Cf::kGOut, adjacency.out, {}, kDisagree},
+      {Cf::kGIn, adjacency.in, {}, kDisagree},
       {Cf::kGIn, adjacency.in, "x", "derived index value is not empty"},
   };
   const auto check = [&](ApplyContext& ctx) { return stored_edge_sides(ctx, edge); };
@@ -78,17 +64,8 @@ TEST_F(Incidence, AnyRowThatDisagreesWithTheEdgeIsNoticed) {
     inflict({damage.family, damage.key, healthy, ""});
     EXPECT_EQ(error_of(check), kNoError);
   }
-}
-
-TEST_F(Incidence, AnEdgeWithoutARecordMustHaveBeenDeleted) {
-  const auto check = [](ApplyContext& ctx) { return check_missing_edge(ctx, kEdge); };
-  EXPECT_EQ(error_of(check), kNoError);
-  put_edge(edge);
-  store.remove(Cf::kGEdge, keys::edge_key(kShard, kEdge));
-  EXPECT_EQ(error_of(check), "malformed data: active edge history has no edge record");
-  store.put(Cf::kGEdgeIncidence, keys::edge_history_key(kShard, kEdge),
-            keys::edge_history_value({EdgeState::kTombstoned, RoleSet::kBoth, kEnds}).view());
-  EXPECT_EQ(error_of(check), kNoError);
+  edge.dst_shard = kShard + 1;
+  EXPECT_EQ(error_of(check), "malformed data: edge/incidence local ownership mismatch");
 }
 
 TEST_F(Incidence, ANodesEdgesAreExactlyThoseOfItsSummary) {
@@ -112,11 +89,6 @@ TEST_F(Incidence, ANodesEdgesAreExactlyThoseOfItsSummary) {
   EXPECT_EQ(error_of(list), "malformed data: zero endpoint incidence summary must be absent");
   store.remove(Cf::kGEdgeIncidence, summary);
   EXPECT_EQ(error_of(list), "malformed data: endpoint incidence summary is missing");
-
-  // Too many to delete in one batch, so none is read.
-  const keys::EndpointSummary busy{.count = 1'000'000};
-  store.put(Cf::kGEdgeIncidence, summary, keys::endpoint_incidence_summary_value(busy).view());
-  EXPECT_EQ(error_of(list), GraphError::too_large_write().message());
 }
 
 }  // namespace

@@ -76,17 +76,13 @@ class ApplyTest : public ShardTest {
     return log.apply(std::move(effects));
   }
 
-  // The rows of a shard without those that outlive their elements: the histories of edges, docids
-  // and their counter, the log of vector changes, the running counters of groups, and the place in
-  // the log.
+  // The rows of a shard without those that outlive their elements: docids and their counter, the log
+  // of vector changes, the running counters of groups, and the place in the log.
   static storage::ShardRows live_rows(const Store& store, uint32_t shard = kShard) {
     storage::ShardRows rows = storage::shard_rows(store, shard);
     std::erase_if(rows, [&](const auto& row) {
       static const std::set<Cf> kLasting = {Cf::kSMeta, Cf::kDDocid, Cf::kVLog, Cf::kCoherence};
-      const auto& [family, key] = row.first;
-      return kLasting.contains(family) ||
-             (family == Cf::kGEdgeIncidence &&
-              key.starts_with(keys::edge_history_prefix(shard).view()));
+      return kLasting.contains(row.first.first);
     });
     return rows;
   }

@@ -16,7 +16,6 @@
 namespace kelbrant::graph {
 namespace {
 
-using storage::EdgeState;
 using storage::ShardRows;
 
 const std::set<Cf> kDerivedFamilies = {
@@ -39,23 +38,29 @@ class Derivation {
         must(maintain_pending_in_txn(txn_, target_, shard_, *keys::uuid_from_key(key),
                                      must(wire::decode<pb::EnrichCheckpoint>(value))));
       }
-      if (is_primary(family, key, value)) put(family, key, value);
+      if (is_primary(family, key)) put(family, key, value);
     }
     return storage::shard_rows(txn_, target_, shard_);
   }
 
  private:
   // The families of derived rows also have some that follow from no record: the names that entities
-  // hold, the sessions without checkpoints, the tombstones of edges, and the markers of forks.
-  bool is_primary(Cf family, ByteView key, ByteView value) const {
+  // hold, the sessions without checkpoints, and the markers of forks.
+  bool is_primary(Cf family, ByteView key) const {
     if (family == Cf::kPackIndex) return !keys::parse_pack_record_key(key);
-    if (family == Cf::kXRange) {
-      return key >= keys::range_prefix(shard_, keys::kDetachedSessionIndex).view();
+    return family == Cf::kXRange &&
+           key >= keys::range_prefix(shard_, keys::kDetachedSessionIndex).view();
+  }
+
+  // Which sides of the edge belong on this shard. A copy that another shard has sent has no source.
+  storage::RoleSet sides_of(const pb::EdgeRecord& edge, const Uuid16& uuid) const {
+    const Key source = keys::endpoint_incidence_key(shard_, *Uuid16::from_bytes(edge.src),
+                                                    storage::Role::kSource, uuid);
+    if (!stored_.contains({Cf::kGEdgeIncidence, source.to_bytes()})) {
+      return storage::RoleSet::kTarget;
     }
-    const auto history = keys::parse_edge_history_key(key);
-    return family == Cf::kGEdgeIncidence && history &&
-           keys::parse_edge_history_value(value)->state == EdgeState::kTombstoned &&
-           !stored_.contains({Cf::kGEdge, keys::edge_key(shard_, history->edge).to_bytes()});
+    return edge.dst_shard.value_or(shard_) == shard_ ? storage::RoleSet::kBoth
+                                                     : storage::RoleSet::kSource;
   }
 
   void put(Cf family, ByteView key, ByteView value = {}) {
@@ -76,9 +81,7 @@ class Derivation {
 
   void add(const pb::EdgeRecord& edge) {
     const Uuid16 uuid = *Uuid16::from_bytes(edge.edge_uuid);
-    const Bytes history = keys::edge_history_key(shard_, uuid).to_bytes();
-    const auto sides = keys::parse_edge_history_value(stored_.at({Cf::kGEdgeIncidence, history}));
-    must(put_edge_rows(txn_, target_, shard_, edge, sides->roles));
+    must(put_edge_rows(txn_, target_, shard_, edge, sides_of(edge, uuid)));
     for (const Key& entry : index_entries_for_edge(shard_, edge)) put(Cf::kXRange, entry);
     add_to_pack(storage::ElementKind::kEdge, uuid, edge.acl_tag);
     for (const Bytes& episode : edge.episodes) {

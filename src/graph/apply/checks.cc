@@ -18,11 +18,10 @@ Result<AclTag> acl_tag(ByteView bytes, MakeError error, std::string_view wrong_s
 }
 
 template <typename Record>
-Result<> check_size(const Record& record, std::string_view too_large) {
-  if (wire::encoded_size(record) > kMaxRecordSize) {
-    return fail(GraphError::invalid_batch(too_large));
-  }
-  return {};
+Result<Bytes> encode_checked(const Record& record, std::string_view too_large) {
+  Bytes encoded = wire::encode(record);
+  if (encoded.size() > kMaxRecordSize) return fail(GraphError::invalid_batch(too_large));
+  return encoded;
 }
 
 // Checks the key and size of a stored node or edge before it is decoded.
@@ -63,22 +62,12 @@ Result<AclTag> checked_acl_tag(ByteView bytes) {
                  "ACL tag discriminant");
 }
 
-Result<> check_encoded_size(const pb::NodeRecord& node) {
-  return check_size(node, "node exceeds maximum encoded size");
-}
-
-Result<> check_encoded_size(const pb::EdgeRecord& edge) {
-  return check_size(edge, "edge exceeds maximum encoded size");
-}
-
 Result<Bytes> encode_checked_node(const pb::NodeRecord& node) {
-  TRY(check_encoded_size(node));
-  return wire::encode(node);
+  return encode_checked(node, "node exceeds maximum encoded size");
 }
 
 Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge) {
-  TRY(check_encoded_size(edge));
-  return wire::encode(edge);
+  return encode_checked(edge, "edge exceeds maximum encoded size");
 }
 
 Result<Uuid16> stored_uuid(ByteView bytes) {

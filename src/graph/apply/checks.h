@@ -19,9 +19,6 @@ Result<Uuid16> checked_uuid(ByteView bytes);
 Result<uint16_t> checked_schema_id(uint32_t id);  // of a label or an edge type
 Result<AclTag> checked_acl_tag(ByteView bytes);
 
-Result<> check_encoded_size(const pb::NodeRecord& node);
-Result<> check_encoded_size(const pb::EdgeRecord& edge);
-
 // Encodes the record for storage. Fails if it is larger than `kMaxRecordSize`.
 Result<Bytes> encode_checked_node(const pb::NodeRecord& node);
 Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge);

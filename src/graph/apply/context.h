@@ -16,8 +16,8 @@ namespace kelbrant::graph {
 
 // The most that one batch may write, as `Txn::size_of_writes` counts it: with its overhead, each
 // row takes some 300 bytes. Every replica holds all of that in memory until the commit, and again
-// at each restart.
-inline constexpr uint64_t kMaxWrites = uint64_t{256} << 20;
+// at each restart. Others wait meanwhile: for 1.4 us a row, so for three quarters of a second.
+inline constexpr uint64_t kMaxWrites = uint64_t{160} << 20;
 
 // Why a batch is applied. Before it is proposed it is only tried out, and for an estimate its words
 // are counted but not indexed, which would take longer than all else. What is reported to operators

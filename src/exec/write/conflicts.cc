@@ -1,8 +1,5 @@
 #include "exec/write/conflicts.h"
 
-#include <optional>
-
-#include "graph/adjacency.h"
 #include "storage/keys.h"
 
 namespace kelbrant::exec {
@@ -35,14 +32,9 @@ class Comparison {
            !TRY(then_.find(store_[Cf::kGNode], key)).has_value();
   }
 
+  // Their summary has a hash of all.
   Result<bool> has_same_edges(const Uuid16& node) const {
-    for (const auto expand : {&graph::expand_out, &graph::expand_in}) {
-      if (TRY(expand(then_, store_, shard_, node, std::nullopt, {})) !=
-          TRY(expand(now_, store_, shard_, node, std::nullopt, {}))) {
-        return false;
-      }
-    }
-    return true;
+    return is_same_row(Cf::kGEdgeIncidence, keys::endpoint_incidence_summary_key(shard_, node));
   }
 
  private:

@@ -103,7 +103,6 @@ EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, con
                                                    const ScriptOptions& options,
                                                    QueryMemory& memory) {
   ExecContext context = TRY(context_to_read(params, options));
-  if (options.account) context.turn = std::make_unique<ComputingTurn>(options.account);
   context.memory = std::move(memory);
   Result<PartialTable> answer = exec::execute_partial(plan, context);
   memory = std::move(context.memory);
@@ -122,13 +121,14 @@ ExecContext Engine::make_context(rivize::Txn txn, const Params& params,
   context.vector_indexes = vector_indexes_.get();
   context.stop = options.stop;
   context.memory = QueryMemory(options.account);
+  // A script that writes may wait for it inside the write gate, where others overtake it.
+  if (options.account) context.turn = std::make_unique<ComputingTurn>(options.account);
   return context;
 }
 
 EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
                                        const ScriptOptions& options) {
   ExecContext context = TRY(context_to_read(params, options));
-  if (options.account) context.turn = std::make_unique<ComputingTurn>(options.account);
   Table answer;
   for (const cypher::LogicalPlan& statement : plan.statements()) {
     context.stats = {};

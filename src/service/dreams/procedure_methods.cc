@@ -38,15 +38,18 @@ uint32_t counter(const pb::NodeRecord& node, std::string_view name) {
   return count && std::in_range<uint32_t>(*count) ? static_cast<uint32_t>(*count) : 0;
 }
 
-pb::ProcedureInfo node_to_procedure_info(const pb::NodeRecord& node) {
-  pb::ProcedureInfo procedure{.procedure_uuid = node.uuid,
+pb::ProcedureInfo node_to_procedure_info(pb::NodeRecord node) {
+  pb::ProcedureInfo procedure{.procedure_uuid = std::move(node.uuid),
                               .success_count = counter(node, "success_count"),
                               .failure_count = counter(node, "failure_count")};
-  if (const auto* title = graph::text_at(node.attributes, "title")) procedure.title = *title;
-  const pb::PValue* const facts = node.attributes.get("supporting_facts");
-  if (const auto* list = facts ? facts->kind.list_value() : nullptr) {
-    for (const pb::PValue& fact : list->items) {
-      if (const auto* uuid = fact.kind.string_value()) procedure.supporting_facts.push_back(*uuid);
+  pb::PValue* const title = node.attributes.get("title");
+  if (auto* text = title ? title->kind.string_value() : nullptr) procedure.title = std::move(*text);
+  pb::PValue* const facts = node.attributes.get("supporting_facts");
+  if (auto* list = facts ? facts->kind.list_value() : nullptr) {
+    for (pb::PValue& fact : list->items) {
+      if (auto* uuid = fact.kind.string_value()) {
+        procedure.supporting_facts.push_back(std::move(*uuid));
+      }
     }
   }
   return procedure;
@@ -63,10 +66,10 @@ class Procedures {
     const auto engine = TRY(coordinator_->route(request.group_id, Access::kRead));
     const std::string query = lowercase(request.query);
     pb::FindProceduresResponse reply;
-    for (const pb::NodeRecord& node : TRY(visible_nodes(
-             call, *engine, "find-procedures read", request.group_id, graph::labels::kProcedure))) {
+    for (pb::NodeRecord& node : TRY(visible_nodes(call, *engine, "find-procedures read",
+                                                  request.group_id, graph::labels::kProcedure))) {
       if (request.limit > 0 && reply.procedures.size() == request.limit) break;
-      pb::ProcedureInfo procedure = node_to_procedure_info(node);
+      pb::ProcedureInfo procedure = node_to_procedure_info(std::move(node));
       if (lowercase(procedure.title).contains(query)) {
         reply.procedures.push_back(std::move(procedure));
       }

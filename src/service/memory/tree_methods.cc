@@ -158,7 +158,7 @@ class Trees {
   explicit Trees(std::shared_ptr<Coordinator> coordinator) : coordinator_(std::move(coordinator)) {}
 
   // Idempotent: the nodes of a repeated tree are found again by their names.
-  edge::Result<pb::TreeNode> upsert(const edge::Call& call, pb::UpsertTreeRequest request) const {
+  edge::Result<pb::TreeNode> upsert(edge::Call& call, pb::UpsertTreeRequest request) const {
     TRY(require_group("UpsertTree", request.group_id));
     const auto given = Uuid16::from_bytes(request.root_uuid);
     TRY(require(given || request.root_uuid.empty(),
@@ -225,7 +225,7 @@ class Trees {
     });
   }
 
-  edge::Result<pb::TreeNode> get(const edge::Call& call, const pb::GetTreeRequest& request) const {
+  edge::Result<pb::TreeNode> get(edge::Call& call, const pb::GetTreeRequest& request) const {
     const auto root = Uuid16::from_bytes(request.root_uuid);
     TRY(require(root.has_value(), "GetTree: root_uuid must be 16 bytes"));
     const auto engine =
@@ -240,16 +240,17 @@ class Trees {
     return label.empty() ? "Plan" : label;
   }
 
-  static edge::Result<std::optional<pb::TreeNode>> read_tree(const edge::Call& call,
-                                                             exec::Engine& engine,
+  static edge::Result<std::optional<pb::TreeNode>> read_tree(edge::Call& call, exec::Engine& engine,
                                                              const Uuid16& root) {
     rivize::Txn txn = TRY(begin_read(engine));
-    const auto read = [&]() -> graph::Result<std::optional<pb::TreeNode>> {
-      return graph::get_tree(
-          txn, engine.store(), engine.shard(), root,
-          [&](const pb::NodeRecord& node) { return covers_group(call, node.group_id); });
+    edge::Result<> room;
+    const auto admits = [&](const pb::NodeRecord& node) {
+      if (!room || !covers_group(call, node.group_id)) return false;
+      room = call.keep(sizeof(pb::TreeNode) + node.name.size() + node.group_id.size());
+      return room.has_value();
     };
-    auto tree = read();
+    auto tree = graph::get_tree(txn, engine.store(), engine.shard(), root, admits);
+    TRY(std::move(room));
     if (!tree) return fail(edge::internal(tree.error().message()));
     return std::move(*tree);
   }

@@ -72,7 +72,7 @@ constexpr uint64_t kEntities = 1000;  // on each side
 void put(const TestCluster& nodes, uint32_t shard, std::vector<pb::Effect> effects) {
   must(nodes.engine(nodes.leader(shard), shard)
            ->commit(exec::CommitMode::kForeground,
-                    [&](const storage::Store&, uint32_t) -> exec::Result<pb::EffectsBatch> {
+                    [&](const storage::Store&, uint32_t) -> Result<pb::EffectsBatch> {
                       return pb::EffectsBatch{.shard_id = shard, .effects = std::move(effects)};
                     }));
 }

@@ -134,7 +134,7 @@ class Shard {
     for (; goes_on(); ++turns) {
       must(engine_->commit(
           exec::CommitMode::kForeground,
-          [&](const graph::Store&, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+          [&](const graph::Store&, uint32_t id) -> Result<pb::EffectsBatch> {
             graph::CanonicalEpisode turn =
                 graph::canonicalize({.group_id = "client",
                                      .content = "hello",

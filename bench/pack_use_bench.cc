@@ -148,7 +148,7 @@ double commit_seconds(exec::Engine& engine, int commits) {
   const auto start = steady_clock::now();
   for (int i = 0; i < commits; ++i) {
     must(engine.commit(exec::CommitMode::kForeground, [](const storage::Store&, uint32_t shard) {
-      return exec::Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
+      return Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
     }));
   }
   return seconds_since(start);

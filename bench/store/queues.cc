@@ -50,8 +50,8 @@ const Workload kSessionTail("session-tail", [](const std::string& dir) {
 
 constexpr uint64_t kSessions = 10'000;
 
-graph::Result<> put_checkpoint(rivize::Txn& txn, const Store& store, const Uuid16& episode,
-                               const pb::EnrichCheckpoint& checkpoint) {
+Result<> put_checkpoint(rivize::Txn& txn, const Store& store, const Uuid16& episode,
+                        const pb::EnrichCheckpoint& checkpoint) {
   TRY(txn.put(store[Cf::kEnrichment], keys::enrichment_key(kShard, episode),
               wire::encode(checkpoint)));
   return graph::maintain_pending_in_txn(txn, store, kShard, episode, checkpoint);

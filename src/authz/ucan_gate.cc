@@ -20,7 +20,7 @@
 namespace kelbrant::authz {
 namespace {
 
-std::unexpected<edge::Status> refuse(const VerifyError& error) {
+std::unexpected<edge::Status> refuse(const Error& error) {
   return fail(edge::unauthenticated(error.message()));
 }
 
@@ -167,10 +167,10 @@ edge::Result<Invocation> UcanGate::read_invocation(const edge::Call& call) const
     return fail(edge::unauthenticated(fmt::format("missing {} metadata", kInvocationKey)));
   }
   const auto envelope = Envelope::decode(**bytes);
-  if (!envelope) return refuse(envelope.error());
+  if (!envelope) return refuse(envelope.error().within(kMalformedEnvelope));
   auto invocation = Invocation::from_envelope(*envelope);
-  if (!invocation) return refuse(invocation.error());
-  if (!envelope->is_signed(custodian_)) return refuse(VerifyError::signature());
+  if (!invocation) return refuse(invocation.error().within(kMalformedEnvelope));
+  if (!envelope->is_signed(custodian_)) return refuse(wrong_signature());
   return std::move(*invocation);
 }
 
@@ -212,7 +212,7 @@ edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
           Proof{std::move(decoded->delegation), !issuer || *issuer == custodian_}, key,
           std::move(envelopes[i]));
       TRY(walk.follow(*proof));
-      if (!decoded->envelope.is_signed(custodian_)) return refuse(VerifyError::signature());
+      if (!decoded->envelope.is_signed(custodian_)) return refuse(wrong_signature());
     }
     TRY(check_holds(*proof, *revocations_, now_ms));
     if (!is_known) cache_->add(proof);

@@ -1,7 +1,8 @@
-// Errors are values. A function that can fail returns `Result<T, E>` with its module's own error
-// type; each module shortens that to `Result<T>` in its own namespace. An error type has a
-// `message()` that gives its fixed text, and converts implicitly from the errors it wraps, so that
-// `TRY` can pass them on.
+// Errors are values. A function that can fail returns `Result<T>`, whose error is an `Error`
+// (error.h). A module whose callers need something else of an error has a type of its own, and
+// shortens `Result<T, E>` to `Result<T>` in its namespace. Such a type has a `message()` that gives
+// its fixed text, and converts implicitly to the error of those above, so that `TRY` can pass it
+// on.
 //
 // A bug in this program is not reported as an error value: `INVARIANT` and `fatal` abort.
 
@@ -13,9 +14,11 @@
 #include <type_traits>
 #include <utility>
 
+#include "base/error.h"
+
 namespace kelbrant {
 
-template <typename T, typename E>
+template <typename T = void, typename E = Error>
 using Result = std::expected<T, E>;
 
 // The failure of any `Result` whose error type can be made from `error`: `return fail(...)`.

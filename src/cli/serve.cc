@@ -51,7 +51,7 @@ std::shared_ptr<node::ConsoleServer> start_console(const std::string& address,
   return nullptr;
 }
 
-node::StartResult<std::unique_ptr<edge::Server>> start(node::Node& node) {
+Result<std::unique_ptr<edge::Server>> start(node::Node& node) {
   TRY(node.config.cluster.names_a_cluster() ? node::open_cluster_node(node)
                                             : node::open_bare_node(node));
   return node::bring_up(node);
@@ -64,8 +64,9 @@ node::StartResult<std::unique_ptr<edge::Server>> start(node::Node& node) {
   node.console = std::move(console);
   const auto server = start(node);
   while (server) ::pause();
-  const node::StartError& error = server.error();
-  std::_Exit(refuse(error.message(), error.is_configuration() ? kUsageError : kFailure));
+  const Error& error = server.error();
+  std::_Exit(
+      refuse(error.message(), error.code() == Error::kInvalidArgument ? kUsageError : kFailure));
 }
 
 }  // namespace

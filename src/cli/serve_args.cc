@@ -16,14 +16,12 @@ namespace {
 
 using node::AutoTls;
 using node::ClusterConfig;
-using node::ConfigError;
-using node::ConfigResult;
 using node::ManualTls;
 using node::Peer;
 
 template <typename... Args>
-std::unexpected<ConfigError> invalid(fmt::format_string<Args...> format, Args&&... args) {
-  return fail(ConfigError(fmt::format(format, std::forward<Args>(args)...)));
+std::unexpected<Error> invalid(fmt::format_string<Args...> format, Args&&... args) {
+  return fail(Error(Error::kInvalidArgument, fmt::format(format, std::forward<Args>(args)...)));
 }
 
 // The TLS flags as given, before they are checked against each other.
@@ -35,7 +33,7 @@ struct TlsFlags {
   std::optional<std::string> ca;
 };
 
-ConfigResult<std::optional<node::TlsSettings>> tls_settings(TlsFlags flags) {
+Result<std::optional<node::TlsSettings>> tls_settings(TlsFlags flags) {
   if (!flags.mode || flags.mode == "off") {
     if (flags.accept_first || flags.cert || flags.key || flags.ca) {
       return invalid("--tls-accept-first/--tls-cert/--tls-key/--tls-ca need --tls auto|manual");
@@ -62,7 +60,7 @@ struct Draft {
   TlsFlags tls;
 };
 
-ConfigResult<> set_address(std::string_view flag, std::string_view text, auto& address) {
+Result<> set_address(std::string_view flag, std::string_view text, auto& address) {
   if (!edge::is_socket_address(text)) {
     return invalid("invalid {} address {}: this takes an IP address and a port, as 127.0.0.1:50051",
                    flag, quoted_text(text));
@@ -72,7 +70,7 @@ ConfigResult<> set_address(std::string_view flag, std::string_view text, auto& a
 }
 
 template <typename T>
-ConfigResult<> set_number(std::string_view name, std::string_view text, auto& number) {
+Result<> set_number(std::string_view name, std::string_view text, auto& number) {
   const std::optional<T> value = parse_decimal<T>(text);
   if (!value) return invalid("invalid {} {}", name, quoted_text(text));
   number = *value;
@@ -81,18 +79,18 @@ ConfigResult<> set_number(std::string_view name, std::string_view text, auto& nu
 
 struct Flag {
   std::string_view name;
-  ConfigResult<> (*take)(Draft& draft, std::string_view value);
+  Result<> (*take)(Draft& draft, std::string_view value);
 };
 
 // `kField` returns the field of the draft that the flag sets.
 template <auto kField>
-ConfigResult<> text(Draft& draft, std::string_view value) {
+Result<> text(Draft& draft, std::string_view value) {
   kField(draft) = std::string(value);
   return {};
 }
 
 template <auto kField, auto kParse>
-ConfigResult<> parsed(Draft& draft, std::string_view value) {
+Result<> parsed(Draft& draft, std::string_view value) {
   kField(draft) = TRY(kParse(value));
   return {};
 }
@@ -126,7 +124,7 @@ constexpr Flag kFlagsWithValue[] = {
      text<[](Draft& draft) -> auto& { return draft.args.cluster.custodian_key; }>},
     {"--tls", text<[](Draft& draft) -> auto& { return draft.tls.mode; }>},
     {"--tls-san",
-     [](Draft& draft, std::string_view value) -> ConfigResult<> {
+     [](Draft& draft, std::string_view value) -> Result<> {
        for (const std::string_view name : node::list_items(value)) {
          draft.args.cluster.sans.emplace_back(name);
        }
@@ -160,7 +158,7 @@ void note_flag(settings::Resolver::Flags& flags, std::string_view flag, std::str
 }
 
 // Fills in only what no flag has given.
-ConfigResult<> add_environment(ClusterConfig& cluster) {
+Result<> add_environment(ClusterConfig& cluster) {
   using settings::startup_text;
   if (const std::string id = startup_text("cluster.node_id"); !cluster.node_id && !id.empty()) {
     TRY(set_number<uint64_t>("KELBRANT_NODE_ID", id, cluster.node_id));
@@ -176,7 +174,7 @@ ConfigResult<> add_environment(ClusterConfig& cluster) {
 }
 
 // A node with peers but no id must not start, or it would form a cluster of its own.
-ConfigResult<> check_identity(ClusterConfig& cluster) {
+Result<> check_identity(ClusterConfig& cluster) {
   if (cluster.peers.empty()) return {};
   std::vector<uint64_t> ids;
   for (const Peer& peer : cluster.peers) ids.push_back(peer.id);
@@ -200,7 +198,7 @@ ConfigResult<> check_identity(ClusterConfig& cluster) {
 
 }  // namespace
 
-ConfigResult<ServeArgs> ServeArgs::parse(Words words) {
+Result<ServeArgs> ServeArgs::parse(Words words) {
   Draft draft;
   draft.args.ui_listen = settings::startup_text("cluster.ui_listen");
   for (size_t i = 0; i < words.size(); ++i) {

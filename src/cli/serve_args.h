@@ -14,7 +14,7 @@ namespace kelbrant::cli {
 
 struct ServeArgs {
   // `--config` has been taken out before.
-  static node::ConfigResult<ServeArgs> parse(Words words);
+  static Result<ServeArgs> parse(Words words);
 
   node::ClusterConfig cluster;
   std::string data_dir;

@@ -13,12 +13,12 @@ using testing::StartsWith;
 
 class ServeArgsTest : public testing::Test {
  protected:
-  static node::ConfigResult<ServeArgs> parse(std::string_view words) {
+  static Result<ServeArgs> parse(std::string_view words) {
     return ServeArgs::parse(split_words(words));
   }
 
   // With the two flags that must be there.
-  static node::ConfigResult<ServeArgs> parse_more(const std::string& words) {
+  static Result<ServeArgs> parse_more(const std::string& words) {
     return parse("--data-dir d --listen 127.0.0.1:1 " + words);
   }
 

@@ -24,25 +24,12 @@ std::vector<std::shared_ptr<exec::Engine>> in_order(
 
 }  // namespace
 
-std::string name_leader(uint64_t leader, std::string_view address) {
-  if (address.empty()) return "no leader is known";
-  return fmt::format("leader is node {} at {}", leader, address);
-}
-
-wire::Status not_leader_status(uint64_t leader, std::string_view address) {
-  pb::RoutingError error;
-  error.detail.set_not_leader({.leader_node = leader, .leader_addr = std::string(address)});
-  return {.code = wire::StatusCode::kUnavailable,
-          .text = "not leader for the queried shard; " + name_leader(leader, address),
-          .details = wire::encode(error)};
-}
-
 wire::Status routing_stale_status(uint64_t current_epoch) {
   pb::RoutingError error;
   error.detail.set_routing_stale({.current_epoch = current_epoch});
-  return {.code = wire::StatusCode::kFailedPrecondition,
-          .text = fmt::format("routing epoch stale; current routing epoch is {}", current_epoch),
-          .details = wire::encode(error)};
+  return {wire::StatusCode::kFailedPrecondition,
+          fmt::format("routing epoch stale; current routing epoch is {}", current_epoch),
+          wire::encode(error)};
 }
 
 Coordinator::Coordinator(std::shared_ptr<exec::Engine> engine)
@@ -96,10 +83,10 @@ Coordinator::Route Coordinator::serving(const meta::Routing& routing, uint32_t s
   return engines_[*place];
 }
 
-wire::Status Coordinator::not_leader(const meta::Routing& routing, uint32_t shard) const {
+Error Coordinator::not_leader(const meta::Routing& routing, uint32_t shard) const {
   const std::optional<raft::NodeId> leader = find_leader(routing, shard);
-  if (!leader) return not_leader_status(0, "");
-  return not_leader_status(*leader, routing.node_address(*leader));
+  if (!leader) return exec::not_leader(0, "");
+  return exec::not_leader(*leader, routing.node_address(*leader));
 }
 
 // Asks this node's replica first, since it knows a new leader before the routing table does.
@@ -188,9 +175,8 @@ Coordinator::Route Coordinator::replica(const meta::Routing& routing, uint32_t s
   const std::optional<size_t> place = find(shard);
   const auto status = leadership_->group_status(shard);
   if (place && status && status->is_current) return engines_[*place];
-  return fail(
-      wire::Status{.code = wire::StatusCode::kUnavailable,
-                   .text = fmt::format("this node holds no current replica of shard {}", shard)});
+  return fail(Error(Error::kUnavailable,
+                    fmt::format("this node holds no current replica of shard {}", shard)));
 }
 
 std::shared_ptr<exec::Engine> Coordinator::replica_of(uint32_t shard) const {

@@ -117,7 +117,7 @@ class Coordinator {
                     uint64_t client_epoch) const;
   Route replica(const meta::Routing& routing, uint32_t shard) const;
   Result<Plan> all_shards(const meta::Routing& routing) const;
-  wire::Status not_leader(const meta::Routing& routing, uint32_t shard) const;
+  Error not_leader(const meta::Routing& routing, uint32_t shard) const;
   std::optional<raft::NodeId> find_leader(const meta::Routing& routing, uint32_t shard) const;
 
   const std::vector<std::shared_ptr<exec::Engine>> engines_;
@@ -127,13 +127,6 @@ class Coordinator {
   const std::shared_ptr<const meta::RoutingCache> routing_;
   const std::shared_ptr<const raft::GroupLeadership> leadership_;
 };
-
-// "leader is node 2 at http://…"; without an address, that no leader is known.
-std::string name_leader(uint64_t leader, std::string_view address);
-
-// "not leader for the queried shard; …", with `NotLeader` as its details. Node 0 at no address says
-// that no leader is known.
-wire::Status not_leader_status(uint64_t leader, std::string_view address);
 
 // "routing epoch stale; …", with `RoutingStale` as its details.
 wire::Status routing_stale_status(uint64_t current_epoch);

@@ -8,9 +8,9 @@
 
 namespace kelbrant::cluster {
 
-exec::EngineResult<exec::ExecOutcome> cypher_fanout(
-    std::span<const std::shared_ptr<exec::Engine>> shards, const cypher::Plan& plan,
-    const exec::Params& params, exec::ScriptOptions options) {
+Result<exec::ExecOutcome> cypher_fanout(std::span<const std::shared_ptr<exec::Engine>> shards,
+                                        const cypher::Plan& plan, const exec::Params& params,
+                                        exec::ScriptOptions options) {
   options.consistency = exec::ReadConsistency::as_it_is();
   if (!exec::reads_graph(plan)) return shards.front()->execute(plan, params, options);
   exec::QueryMemory memory(options.account);

@@ -14,8 +14,8 @@ namespace kelbrant::cluster {
 
 // Fails at the first error of a shard, if the script writes, or if its answers cannot be merged
 // (exec/fanout.h). Ignores `options.consistency`.
-exec::EngineResult<exec::ExecOutcome> cypher_fanout(
-    std::span<const std::shared_ptr<exec::Engine>> shards, const cypher::Plan& plan,
-    const exec::Params& params, exec::ScriptOptions options);
+Result<exec::ExecOutcome> cypher_fanout(std::span<const std::shared_ptr<exec::Engine>> shards,
+                                        const cypher::Plan& plan, const exec::Params& params,
+                                        exec::ScriptOptions options);
 
 }  // namespace kelbrant::cluster

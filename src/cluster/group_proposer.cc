@@ -9,11 +9,11 @@
 #include "wire/codec.h"
 
 namespace kelbrant::cluster {
-
-using graph::ApplyError;
-using graph::ApplyOutcome;
-
 namespace {
+
+Error consensus_failed(const std::string& why) {
+  return Error::unclear(Error::kUnavailable, "raft consensus failed: " + why);
+}
 
 raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::EffectsBatch& wipe) {
   if (!engine.applier().is_leader()) return fail(raft::Error(raft::Error::Kind::kNotLeader));
@@ -23,22 +23,23 @@ raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::Eff
         .reply = wire::encode(pb::ApplyReplyMsg{reply->applied_index, reply->effects_applied}),
         .index = reply->applied_index};
   }
-  const exec::ExecError* const why = reply.error().exec_error();
-  if (why && why->apply_kind() == ApplyError::Kind::kLostLeadership) {
-    return fail(raft::Error(raft::Error::Kind::kSteppedDown));
+  const Error& error = reply.error();
+  switch (error.code()) {
+    case Error::kNotLeader:
+      return fail(raft::Error(raft::Error::Kind::kSteppedDown));
+    case Error::kRejected:  // the shard holds packs
+      return raft::Applied{.reply = wire::encode(pb::ApplyReplyMsg{.rejection = error.message()})};
+    default:
+      return fail(raft::Error::raft(error.message()));
   }
-  if (why && why->graph_kind() == graph::GraphError::Kind::kImmutablePackRecord) {
-    return raft::Applied{.reply = wire::encode(pb::ApplyReplyMsg{.rejection = why->message()})};
-  }
-  return fail(raft::Error::raft(reply.error().message()));
 }
 
 }  // namespace
 
-ApplyOutcome RaftGroupProposer::propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) {
+Result<graph::ApplyReply> RaftGroupProposer::propose_to_group(uint32_t shard,
+                                                              const pb::EffectsBatch& batch) {
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
-    return fail(
-        ApplyError::rejected("ordinary raft group proposer accepts only WRITE_ORIGIN_NORMAL"));
+    return fail(graph::rejected("ordinary raft group proposer accepts only WRITE_ORIGIN_NORMAL"));
   }
   const auto applied = host_->propose(shard, pb::RaftCommand::effects(batch));
   using Kind = raft::Error::Kind;
@@ -47,10 +48,11 @@ ApplyOutcome RaftGroupProposer::propose_to_group(uint32_t shard, const pb::Effec
   return is_elsewhere ? forward(shard, batch) : exec::to_apply_outcome(applied);
 }
 
-ApplyOutcome RaftGroupProposer::forward(uint32_t shard, const pb::EffectsBatch& batch) {
+Result<graph::ApplyReply> RaftGroupProposer::forward(uint32_t shard,
+                                                     const pb::EffectsBatch& batch) {
   const std::optional<raft::NodeId> leader = coordinator_->leader_of(shard);
   if (!leader || *leader == host_->node_id()) {
-    return fail(ApplyError::consensus(fmt::format("no leader known for group {}", shard)));
+    return fail(Error(Error::kUnavailable, fmt::format("no leader known for group {}", shard)));
   }
   auto command = pb::RaftCommand::effects(batch);
   const auto answer = exec::is_wipe(batch)
@@ -59,12 +61,12 @@ ApplyOutcome RaftGroupProposer::forward(uint32_t shard, const pb::EffectsBatch& 
   if (!answer) {
     const std::string& text = answer.error().text;
     if (text.starts_with(raft::kCommittedRejection)) {
-      return fail(ApplyError::rejected(text.substr(raft::kCommittedRejection.size())));
+      return fail(graph::rejected(text.substr(raft::kCommittedRejection.size())));
     }
-    return fail(ApplyError::consensus(answer.error().message()));
+    return fail(consensus_failed(text));
   }
   const pb::ApplyReplyMsg* const reply = answer->reply.apply();
-  if (!reply) return fail(ApplyError::consensus("a batch was answered like a meta command"));
+  if (!reply) return fail(consensus_failed("a batch was answered like a meta command"));
   return graph::ApplyReply{reply->applied_index, reply->effects_applied};
 }
 

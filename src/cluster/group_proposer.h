@@ -20,7 +20,8 @@ class GroupProposer {
 
   // Waits until the batch is committed and the leader has applied it. A rejected batch has no
   // effect; after any other failure it may still be applied. Only for `pb::WriteOrigin::kNormal`.
-  virtual graph::ApplyOutcome propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) = 0;
+  virtual Result<graph::ApplyReply> propose_to_group(uint32_t shard,
+                                                     const pb::EffectsBatch& batch) = 0;
 };
 
 // Any number of threads may share one.
@@ -32,10 +33,11 @@ class RaftGroupProposer final : public GroupProposer {
 
   // Proposes on this node, or forwards the batch once if another node leads. Without a leader it
   // fails at once instead of waiting for an election.
-  graph::ApplyOutcome propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) override;
+  Result<graph::ApplyReply> propose_to_group(uint32_t shard,
+                                             const pb::EffectsBatch& batch) override;
 
  private:
-  graph::ApplyOutcome forward(uint32_t shard, const pb::EffectsBatch& batch);
+  Result<graph::ApplyReply> forward(uint32_t shard, const pb::EffectsBatch& batch);
 
   const std::shared_ptr<raft::ShardHost> host_;
   const std::shared_ptr<const Coordinator> coordinator_;

@@ -53,11 +53,10 @@ struct DreamJobs {
 };
 
 template <typename Rows>
-exec::Result<bool> is_over(ByteView id, ByteView row, int64_t now_us) {
+Result<bool> is_over(ByteView id, ByteView row, int64_t now_us) {
   if (Rows::is_lasting(id)) return false;
-  const auto record = wire::decode<typename Rows::Record>(row);
-  if (!record) return fail(graph::GraphError(record.error()));
-  return record->expires_at_us > 0 && record->expires_at_us < now_us - kGraceUs;
+  const auto record = TRY(wire::decode<typename Rows::Record>(row));
+  return record.expires_at_us > 0 && record.expires_at_us < now_us - kGraceUs;
 }
 
 }  // namespace
@@ -85,7 +84,7 @@ raft::Outcome<> Janitor::sweep() {
 }
 
 template <typename Rows>
-exec::EngineResult<> Janitor::sweep_rows() {
+Result<> Janitor::sweep_rows() {
   using storage::Walk;
   const graph::Store& store = engine_->store();
   const graph::Key all = keys::shard_prefix(engine_->shard());
@@ -96,7 +95,7 @@ exec::EngineResult<> Janitor::sweep_rows() {
     found.clear();
     rivize::Txn txn = store.begin();
     TRY(storage::scan_prefix_after(txn, store[Rows::kFamily], all, last,
-                                   [&](ByteView key, ByteView row) -> exec::Result<Walk> {
+                                   [&](ByteView key, ByteView row) -> Result<Walk> {
                                      const ByteView id = key.substr(keys::kShardSize);
                                      if (TRY(is_over<Rows>(id, row, now_us)))
                                        found.emplace_back(id);
@@ -108,7 +107,7 @@ exec::EngineResult<> Janitor::sweep_rows() {
 
     // Checks the rows again at the commit, since a request id may have been used again meanwhile.
     const auto build = [&](const graph::Store&,
-                           uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
+                           uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
       rivize::Txn now = store.begin();
       std::vector<Bytes> ids;
       for (const Bytes& id : found) {

@@ -35,7 +35,7 @@ class Janitor {
 
  private:
   template <typename Rows>
-  exec::EngineResult<> sweep_rows();
+  Result<> sweep_rows();
 
   const std::shared_ptr<exec::Engine> engine_;
   const Clock& clock_;

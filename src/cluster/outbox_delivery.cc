@@ -110,9 +110,9 @@ Outcome<bool> OutboxDelivery::send(const OutboxRow& row, Bytes request_id) {
   const pb::EffectsBatch batch{.shard_id = target,
                                .request_id = std::move(request_id),
                                .effects = {pb::Effect::mirror(row.mirror)}};
-  const graph::ApplyOutcome outcome = proposer_->propose_to_group(target, batch);
+  const Result<graph::ApplyReply> outcome = proposer_->propose_to_group(target, batch);
   if (outcome) return true;
-  if (outcome.error().kind() != graph::ApplyError::Kind::kRejected && !is_at_fault(batch)) {
+  if (outcome.error().code() != Error::kRejected && !is_at_fault(batch)) {
     return fail(Failure{fmt::format("proposing mirror seq {} to group {} failed: {}", row.seq,
                                     target, outcome.error().message())});
   }
@@ -127,7 +127,7 @@ bool OutboxDelivery::is_at_fault(const pb::EffectsBatch& batch) const {
   const auto target = coordinator_->replica_of(batch.shard_id);
   if (!target) return false;
   const auto checked = target->preflight(batch);
-  return !checked && checked.error().is_fault_of_batch();
+  return !checked && graph::is_fault_of_batch(checked.error().code());
 }
 
 std::vector<uint64_t> OutboxDelivery::state() const {
@@ -173,7 +173,7 @@ Outcome<> OutboxDelivery::repair() {
 
 // Whether the row still says what has become of its edge. Another shard may own an edge with the
 // same uuid by now, whose copies must stay.
-graph::Result<bool> OutboxDelivery::is_up_to_date(const OutboxRow& row) const {
+Result<bool> OutboxDelivery::is_up_to_date(const OutboxRow& row) const {
   const Uuid16 edge = *Uuid16::from_bytes(*graph::mirrored_edge(row.mirror));
   const auto owned_by = [&](const exec::Engine& engine) {
     rivize::Txn txn = engine.store().begin();

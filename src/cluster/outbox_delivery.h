@@ -56,7 +56,7 @@ class OutboxDelivery {
   // False for a row that the target rejects.
   raft::Outcome<bool> send(const graph::OutboxRow& row, Bytes request_id);
   bool is_at_fault(const pb::EffectsBatch& batch) const;
-  graph::Result<bool> is_up_to_date(const graph::OutboxRow& row) const;
+  Result<bool> is_up_to_date(const graph::OutboxRow& row) const;
 
   const std::shared_ptr<exec::Engine> source_;
   const std::shared_ptr<const Coordinator> coordinator_;

@@ -110,10 +110,11 @@ class BrokenRoad final : public GroupProposer {
   BrokenRoad(std::shared_ptr<GroupProposer> others, uint32_t closed)
       : others_(std::move(others)), closed_(closed) {}
 
-  graph::ApplyOutcome propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) override {
+  Result<graph::ApplyReply> propose_to_group(uint32_t shard,
+                                             const pb::EffectsBatch& batch) override {
     if (shard == closed_) {
       opening.wait(false);
-      if (!is_whole) return fail(graph::ApplyError::consensus("no leader"));
+      if (!is_whole) return fail(Error(Error::kUnavailable, "no leader"));
     }
     return others_->propose_to_group(shard, batch);
   }

@@ -16,14 +16,12 @@
 
 namespace kelbrant::cluster {
 
-using exec::EngineResult;
 using exec::ExecContext;
 using exec::SearchOptions;
 using exec::search::Candidate;
 using exec::search::GlobalBm25;
 using exec::search::Leg;
 using exec::search::RankedResult;
-using exec::search::Result;
 using exec::search::ResultKind;
 using exec::search::SearchContext;
 using exec::search::SearchOutcome;
@@ -84,8 +82,8 @@ std::vector<Leg> merge_legs(std::vector<std::vector<Leg>> shards, const Owners& 
 
 }  // namespace
 
-EngineResult<SearchOutcome> SearchFanout::search(Engines shards, const pb::SearchRequest& request,
-                                                 const SearchOptions& options) {
+Result<SearchOutcome> SearchFanout::search(Engines shards, const pb::SearchRequest& request,
+                                           const SearchOptions& options) {
   SearchOutcome outcome;
   for (HydratedResult& hit : TRY(search_hydrated(shards, request, options))) {
     outcome.results.push_back(std::move(hit.result));
@@ -95,9 +93,10 @@ EngineResult<SearchOutcome> SearchFanout::search(Engines shards, const pb::Searc
   return outcome;
 }
 
-EngineResult<std::vector<HydratedResult>> SearchFanout::search_hydrated(
-    Engines engines, const pb::SearchRequest& request, const SearchOptions& options,
-    uint64_t leg_limit) {
+Result<std::vector<HydratedResult>> SearchFanout::search_hydrated(Engines engines,
+                                                                  const pb::SearchRequest& request,
+                                                                  const SearchOptions& options,
+                                                                  uint64_t leg_limit) {
   std::vector<HydratedResult> hits;
   if (engines.empty()) return hits;
   SearchOptions as_it_is = options;

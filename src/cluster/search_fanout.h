@@ -41,15 +41,15 @@ struct HydratedResult {
 class SearchFanout {
  public:
   // The consistency among the options is not used: each shard answers as it is.
-  exec::EngineResult<exec::search::SearchOutcome> search(Engines shards,
-                                                         const pb::SearchRequest& request,
-                                                         const exec::SearchOptions& options);
+  Result<exec::search::SearchOutcome> search(Engines shards, const pb::SearchRequest& request,
+                                             const exec::SearchOptions& options);
 
   // For callers who choose among the results themselves. Each leg of each shard gives at most
   // `leg_limit` candidates.
-  exec::EngineResult<std::vector<HydratedResult>> search_hydrated(
-      Engines shards, const pb::SearchRequest& request, const exec::SearchOptions& options,
-      uint64_t leg_limit = exec::search::kLegLimit);
+  Result<std::vector<HydratedResult>> search_hydrated(Engines shards,
+                                                      const pb::SearchRequest& request,
+                                                      const exec::SearchOptions& options,
+                                                      uint64_t leg_limit = exec::search::kLegLimit);
 
  private:
   using Contexts = std::vector<exec::search::SearchContext>;
@@ -65,8 +65,8 @@ class SearchFanout {
   };
 
   // The BM25 statistics of all shards together. Null for a single shard or a search without BM25.
-  exec::search::Result<Statistics> exchange(Contexts& shards, const pb::SearchRequest& request,
-                                            const exec::SearchOptions& options) EXCLUDES(mutex_);
+  Result<Statistics> exchange(Contexts& shards, const pb::SearchRequest& request,
+                              const exec::SearchOptions& options) EXCLUDES(mutex_);
 
   Mutex mutex_;
   std::map<Question, Answer> answers_ GUARDED_BY(mutex_);  // of the last second

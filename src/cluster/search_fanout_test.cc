@@ -126,9 +126,8 @@ TEST_F(SearchFanoutTest, RefusesWhatOnlyOneShardCanRank) {
   const std::shared_ptr<exec::Engine> engines[] = {shards_[0].engine(), shards_[1].engine()};
   const auto outcome = fanout_.search(engines, near, options_);
   ASSERT_FALSE(outcome);
-  EXPECT_EQ(outcome.error().search_error()->kind(),
-            exec::search::SearchError::Kind::kUnsupportedGlobal);
-  EXPECT_EQ(outcome.error().search_error()->reason(),
+  EXPECT_EQ(outcome.error().code(), Error::kFailedPrecondition);
+  EXPECT_EQ(outcome.error().message(),
             "NODE_DISTANCE ranks by graph proximity to a center node, a shard-local signal; run it "
             "group-scoped (single-shard)");
 }

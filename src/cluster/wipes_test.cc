@@ -35,7 +35,7 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
       // A failed commit is fine here: it cannot undo the wipe either.
       (void)engine->commit(
           exec::CommitMode::kForeground,
-          [&](const storage::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+          [&](const storage::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
             rivize::Txn txn = store.begin();
             pb::EffectsBatch batch{.shard_id = shard};
             if (auto node = TRY(graph::get_node(txn, store, shard, numbered_uuid(1)))) {

@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <utility>
 
+#include <fmt/format.h>
+
 #include "cypher/statement_planner.h"
 #include "graph/builtins/range_indexes.h"
 
@@ -73,7 +75,7 @@ auto first_of(auto& conjuncts) {
 
 }  // namespace
 
-Planned<const PlanNode*> StatementPlanner::match(const ast::Match& clause) {
+Result<const PlanNode*> StatementPlanner::match(const ast::Match& clause) {
   binds_.clear();
   tested_.clear();
   Conjuncts conjuncts = split_and(clause.where);
@@ -85,15 +87,19 @@ Planned<const PlanNode*> StatementPlanner::match(const ast::Match& clause) {
   return filtered(plan, conjuncts);
 }
 
-Planned<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path,
-                                                Conjuncts& conjuncts) {
+Result<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path, Conjuncts& conjuncts) {
   if (const PlanNode* seek = edge_seek(path, conjuncts)) return seek;
   const auto& elements = path.elements;
   const auto& first = std::get<ast::NodePattern>(elements.front());
   const PlanNode* plan = nullptr;
   std::string_view from;
   if (first.var && scope_.contains(*first.var)) {
-    if (elements.size() == 1) return fail(PlanError::restated_bound_variable(*first.var));
+    if (elements.size() == 1) {
+      return fail(Error(Error::kInvalidArgument,
+                        fmt::format("restating bound variable '{}' in a single-node pattern is not "
+                                    "supported in M1",
+                                    *first.var)));
+    }
     from = *first.var;
     constrain(from, first, conjuncts);
   } else {

@@ -14,30 +14,6 @@
 
 namespace kelbrant::cypher {
 
-class PlanError {
- public:
-  enum class Kind : uint8_t {
-    kUnsupportedMergeShape,
-    kNoPrecedingClause,
-    kUnsupportedInChunkedBody,
-    kRestatedBoundVariable,
-  };
-
-  static PlanError unsupported_merge_shape(size_t elements);
-  static PlanError no_preceding_clause(std::string_view keyword);
-  static PlanError unsupported_in_chunked_body(const ast::Clause& clause);
-  static PlanError restated_bound_variable(std::string_view name);
-
-  Kind kind() const { return kind_; }
-  const std::string& message() const { return message_; }
-
- private:
-  PlanError(Kind kind, std::string message) : kind_(kind), message_(std::move(message)) {}
-
-  Kind kind_;
-  std::string message_;
-};
-
 // How a read answers `… vector.similarity.cosine(n.name_embedding, $q) AS score … ORDER BY score
 // DESC`.
 enum class VectorScans : uint8_t {
@@ -60,8 +36,8 @@ class Plan {
   size_t bytes() const { return sizeof(*this) + script_->bytes() + arena_.bytes(); }
 
  private:
-  friend Result<std::shared_ptr<const Plan>, PlanError> plan_script(std::shared_ptr<const Script>,
-                                                                    VectorScans);
+  friend Result<std::shared_ptr<const Plan>> plan_script(std::shared_ptr<const Script>,
+                                                         VectorScans);
 
   std::shared_ptr<const Script> script_;
   Arena arena_;
@@ -69,7 +45,7 @@ class Plan {
 };
 
 // The plans, or the first error.
-Result<std::shared_ptr<const Plan>, PlanError> plan_script(
-    std::shared_ptr<const Script> script, VectorScans vector_scans = VectorScans::kOff);
+Result<std::shared_ptr<const Plan>> plan_script(std::shared_ptr<const Script> script,
+                                                VectorScans vector_scans = VectorScans::kOff);
 
 }  // namespace kelbrant::cypher

@@ -14,6 +14,11 @@ constexpr std::string_view kAggregates[] = {"count", "collect", "sum", "avg", "m
 // does not exhaust the stack of whoever evaluates it.
 constexpr size_t kLongestChain = 64;
 
+Error no_preceding_clause(std::string_view keyword) {
+  return {Error::kInvalidArgument,
+          fmt::format("{} has no preceding clause to read rows from", keyword)};
+}
+
 bool contains_aggregate(const Expr& expr) {
   std::vector<const Expr*> waiting{&expr};
   while (!waiting.empty()) {
@@ -123,20 +128,20 @@ bool reads_only(const Expr& expr, FunctionRef<bool(std::string_view)> known) {
   return true;
 }
 
-Planned<const PlanNode*> StatementPlanner::plan(std::span<const ast::Clause> clauses) {
+Result<const PlanNode*> StatementPlanner::plan(std::span<const ast::Clause> clauses) {
   const PlanNode* plan = nullptr;
   for (const ast::Clause& clause : clauses) plan = TRY(add(plan, clause));
   return plan;
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Clause& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Clause& clause) {
   return std::visit([&](const auto& kind) { return add(before, kind); }, clause.node);
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Match& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Match& clause) {
   if (clause.optional) {
     const PlanNode* pattern = TRY(match(clause));
-    if (before == nullptr) return fail(PlanError::no_preceding_clause("OPTIONAL MATCH"));
+    if (before == nullptr) return fail(no_preceding_clause("OPTIONAL MATCH"));
     return make(plan::Optional{before, pattern, arena_.copy(binds_)});
   }
   // What a procedure yielded can be narrowed down by a MATCH that names it alone.
@@ -152,10 +157,13 @@ Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast
   return chain(before, TRY(match(clause)));
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Merge& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Merge& clause) {
   const auto& elements = clause.pattern.elements;
   if (elements.size() != 1 && elements.size() != 3) {
-    return fail(PlanError::unsupported_merge_shape(elements.size()));
+    return fail(Error(Error::kInvalidArgument,
+                      fmt::format("unsupported MERGE pattern shape: expected a single node or a "
+                                  "single edge (node-rel-node), got {} pattern elements",
+                                  elements.size())));
   }
   assign_all(clause.pattern);
   const auto& first = std::get<ast::NodePattern>(elements[0]);
@@ -164,26 +172,26 @@ Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast
                                        std::get<ast::NodePattern>(elements[2])});
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Create& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Create& clause) {
   for (const ast::PathPattern& pattern : clause.patterns) assign_all(pattern);
   return chain(before, plan::CreateOps{clause.patterns});
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Set& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Set& clause) {
   return chain(before, plan::SetOps{clause.items});
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Delete& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Delete& clause) {
   return chain(before, plan::DeleteOps{clause.detach, clause.exprs});
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::With& clause) {
-  if (before == nullptr) return fail(PlanError::no_preceding_clause("WITH"));
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::With& clause) {
+  if (before == nullptr) return fail(no_preceding_clause("WITH"));
   return project(before, clause);
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Return& clause) {
-  if (before == nullptr) return fail(PlanError::no_preceding_clause("RETURN"));
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Return& clause) {
+  if (before == nullptr) return fail(no_preceding_clause("RETURN"));
   return project(before, {.items = clause.items,
                           .distinct = clause.distinct,
                           .where = nullptr,
@@ -191,13 +199,13 @@ Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast
                           .limit = clause.limit});
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Unwind& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before, const ast::Unwind& clause) {
   assign(clause.alias);
   return make(plan::Unwind{before, clause.expr, clause.alias});
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before,
-                                               const ast::CallProcedure& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before,
+                                              const ast::CallProcedure& clause) {
   if (ast::stores_vector(clause)) {
     const auto& property = ast::as<ast::Literal>(*clause.args[1])->value;
     return chain(before, plan::SetVectorOp{ast::as<ast::Ident>(*clause.args[0])->name,
@@ -211,19 +219,22 @@ Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before,
   return chain(before, plan::ProcedureCall{clause.name, clause.args, clause.yields});
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before,
-                                               const ast::CallSubqueryInTransactions& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before,
+                                              const ast::CallSubqueryInTransactions& clause) {
   for (const ast::Clause& inner : clause.body) {
     if (!may_stand_in_chunked_body(inner)) {
-      return fail(PlanError::unsupported_in_chunked_body(inner));
+      return fail(Error(Error::kInvalidArgument,
+                        fmt::format("clause not supported inside a chunked (CALL ... IN "
+                                    "TRANSACTIONS) subquery body: {}",
+                                    debug(inner))));
     }
   }
   const PlanNode* body = TRY(plan(clause.body));
   return chain(before, plan::ChunkedSubquery{clause.scope_vars, body, clause.batch_size});
 }
 
-Planned<const PlanNode*> StatementPlanner::add(const PlanNode* before,
-                                               const ast::DropIndex& clause) {
+Result<const PlanNode*> StatementPlanner::add(const PlanNode* before,
+                                              const ast::DropIndex& clause) {
   return chain(before, plan::NoOp{arena_.copy(fmt::format("DROP INDEX {}", clause.name))});
 }
 

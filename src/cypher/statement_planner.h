@@ -24,34 +24,31 @@ namespace kelbrant::cypher {
 using Expr = ast::Expr;
 using PlanNode = plan::Node;
 
-template <typename T = void>
-using Planned = Result<T, PlanError>;
-
 class StatementPlanner {
  public:
   StatementPlanner(VectorScans vector_scans, Arena& arena)
       : vector_scans_(vector_scans), arena_(arena) {}
 
-  Planned<const PlanNode*> plan(std::span<const ast::Clause> clauses);
+  Result<const PlanNode*> plan(std::span<const ast::Clause> clauses);
 
  private:
   // All predicates of a MATCH, which a seek may take one from.
   using Conjuncts = std::deque<const Expr*>;
 
   // Clauses. Each returns the plan so far, null ahead of the first clause, with the clause added.
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::Clause& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::Match& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::Merge& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::Create& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::Set& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::Delete& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::With& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::Unwind& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::Return& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::CallProcedure& clause);
-  Planned<const PlanNode*> add(const PlanNode* before,
-                               const ast::CallSubqueryInTransactions& clause);
-  Planned<const PlanNode*> add(const PlanNode* before, const ast::DropIndex& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::Clause& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::Match& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::Merge& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::Create& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::Set& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::Delete& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::With& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::Unwind& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::Return& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::CallProcedure& clause);
+  Result<const PlanNode*> add(const PlanNode* before,
+                              const ast::CallSubqueryInTransactions& clause);
+  Result<const PlanNode*> add(const PlanNode* before, const ast::DropIndex& clause);
 
   const PlanNode* chain(const PlanNode* before, const PlanNode* next);
   const PlanNode* chain(const PlanNode* before, PlanNode::Variant next) {
@@ -63,8 +60,8 @@ class StatementPlanner {
                                                 std::span<const plan::AggregateItem> aggregates);
 
   // MATCH, in match_planner.cc.
-  Planned<const PlanNode*> match(const ast::Match& clause);
-  Planned<const PlanNode*> path(const ast::PathPattern& path, Conjuncts& conjuncts);
+  Result<const PlanNode*> match(const ast::Match& clause);
+  Result<const PlanNode*> path(const ast::PathPattern& path, Conjuncts& conjuncts);
   const PlanNode* edge_seek(const ast::PathPattern& path, Conjuncts& conjuncts);
   const PlanNode* anchor(std::string_view var, const ast::NodePattern& node, Conjuncts& conjuncts);
   plan::Expand hop(std::string_view from, const ast::RelPattern& rel, const ast::NodePattern& to,

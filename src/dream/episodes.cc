@@ -27,7 +27,7 @@ bool has_text(const pb::NodeRecord& episode) {
 
 }  // namespace
 
-graph::Result<> each_unconsolidated_episode(
+Result<> each_unconsolidated_episode(
     const graph::Store& store, uint32_t shard, std::string_view group_id,
     const std::optional<Uuid16>& after,
     FunctionRef<storage::Walk(const Uuid16& uuid, const pb::NodeRecord& episode)> visit) {
@@ -35,7 +35,7 @@ graph::Result<> each_unconsolidated_episode(
   rivize::Txn txn = store.begin();
   return graph::scan_group(
       txn, store, shard, {.group_id = group_id, .label = graph::labels::kEpisodic, .after = after},
-      [&](const Uuid16& uuid, ByteView row) -> graph::Result<storage::Walk> {
+      [&](const Uuid16& uuid, ByteView row) -> Result<storage::Walk> {
         const auto node = TRY(wire::decode<pb::NodeRecord>(row));
         const bool is_new =
             node.acl_tag == tag && has_text(node) && !node.attributes.contains(kConsolidatedAt);
@@ -43,8 +43,8 @@ graph::Result<> each_unconsolidated_episode(
       });
 }
 
-graph::Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store, uint32_t shard,
-                                                      std::string_view group_id, uint64_t enough) {
+Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store, uint32_t shard,
+                                               std::string_view group_id, uint64_t enough) {
   uint64_t count = 0;
   TRY(each_unconsolidated_episode(store, shard, group_id, {}, [&](const Uuid16&, const auto&) {
     return ++count < enough ? storage::Walk::kContinue : storage::Walk::kStop;
@@ -52,8 +52,8 @@ graph::Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store,
   return count;
 }
 
-graph::Result<std::set<std::string>> groups_with_episodes_or_entities(const graph::Store& store,
-                                                                      uint32_t shard) {
+Result<std::set<std::string>> groups_with_episodes_or_entities(const graph::Store& store,
+                                                               uint32_t shard) {
   std::set<std::string> groups;
   rivize::Txn txn = store.begin();
   for (const uint16_t index :

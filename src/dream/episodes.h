@@ -21,18 +21,18 @@ using graph::Uuid16;
 inline constexpr std::string_view kConsolidatedAt = "consolidated_at";
 
 // In the order of their uuids, beginning behind `after`.
-graph::Result<> each_unconsolidated_episode(
+Result<> each_unconsolidated_episode(
     const graph::Store& store, uint32_t shard, std::string_view group_id,
     const std::optional<Uuid16>& after,
     FunctionRef<storage::Walk(const Uuid16& uuid, const pb::NodeRecord& episode)> visit);
 
 // Stops at `enough`.
-graph::Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store, uint32_t shard,
-                                                      std::string_view group_id, uint64_t enough);
+Result<uint64_t> count_unconsolidated_episodes(const graph::Store& store, uint32_t shard,
+                                               std::string_view group_id, uint64_t enough);
 
 // The groups that have something to dream about, without a look at all that they have. Those of
 // installed packs are not among them: nobody changes what a pack has brought.
-graph::Result<std::set<std::string>> groups_with_episodes_or_entities(const graph::Store& store,
-                                                                      uint32_t shard);
+Result<std::set<std::string>> groups_with_episodes_or_entities(const graph::Store& store,
+                                                               uint32_t shard);
 
 }  // namespace kelbrant::dream

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include <fmt/core.h>
+
 #include "graph/learning/coherence.h"
 
 namespace kelbrant::dream {
@@ -9,10 +11,11 @@ namespace kelbrant::dream {
 Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const NewDreamJob& job,
                      const Clock& clock) {
   if (TRY(policies.find(job.group_id)).is_immutable) {
-    return fail(DreamError::immutable(job.group_id));
+    return fail(Error(Error::kFailedPrecondition,
+                      fmt::format("dream scope is immutable: group:{}", job.group_id)));
   }
   const auto add = [&](const std::optional<pb::DreamJob>& row,
-                       int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
+                       int64_t now_us) -> Result<std::optional<pb::EffectsBatch>> {
     if (row) return std::nullopt;
     if (job.is_scheduled) {
       const auto memory =
@@ -41,11 +44,10 @@ Result<bool> change_job(exec::Engine& engine, const Uuid16& job, const Clock& cl
                         ChangeJob change) {
   const auto committed = engine.commit(
       exec::CommitMode::kBackground,
-      [&](const graph::Store& store,
-          uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
-        return TRY(change(TRY(graph::get_dream_job(store, shard, job)), clock.now_us()));
+      [&](const graph::Store& store, uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
+        return change(TRY(graph::get_dream_job(store, shard, job)), clock.now_us());
       });
-  if (!committed) return fail(DreamError::commit(committed.error()));
+  if (!committed) return fail(commit_failed(committed.error()));
   return committed->has_value();
 }
 

@@ -53,7 +53,7 @@ pb::EffectsBatch single_job_batch(uint32_t shard, pb::DreamJob job, int64_t now_
 
 // Inside the write gate, gives the job's stored row, if there is one, to `change`, and commits the
 // batch that this returns. False if it returns none.
-using ChangeJob = FunctionRef<exec::Result<std::optional<pb::EffectsBatch>>(
+using ChangeJob = FunctionRef<Result<std::optional<pb::EffectsBatch>>(
     std::optional<pb::DreamJob> row, int64_t now_us)>;
 Result<bool> change_job(exec::Engine& engine, const Uuid16& job, const Clock& clock,
                         ChangeJob change);

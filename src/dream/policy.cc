@@ -10,7 +10,7 @@ DreamPolicies::DreamPolicies(std::shared_ptr<const meta::MetaGroup> meta,
                              std::shared_ptr<const settings::Resolver> settings)
     : meta_(std::move(meta)), settings_(std::move(settings)) {}
 
-graph::Result<DreamPolicy> DreamPolicies::find(std::string_view group_id) const {
+Result<DreamPolicy> DreamPolicies::find(std::string_view group_id) const {
   if (meta_) {
     const storage::Store& store = *meta_->store;
     rivize::Txn txn = store.begin();

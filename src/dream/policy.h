@@ -28,7 +28,7 @@ class DreamPolicies {
                 std::shared_ptr<const settings::Resolver> settings);
 
   // The current policy. Fails while this node does not know it: no memory is changed on a guess.
-  graph::Result<DreamPolicy> find(std::string_view group_id) const;
+  Result<DreamPolicy> find(std::string_view group_id) const;
 
  private:
   const std::shared_ptr<const meta::MetaGroup> meta_;

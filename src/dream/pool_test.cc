@@ -85,8 +85,7 @@ class DreamJobsTest : public testing::Test {
 
 // Adds one entity for each change.
 DreamPlan adds_nodes(size_t count, size_t size = 1) {
-  return {.changes = count,
-          .write = [size](size_t i, enrich::GraphChanges& graph) -> graph::Result<> {
+  return {.changes = count, .write = [size](size_t i, enrich::GraphChanges& graph) -> Result<> {
             TRY(graph.put(exec::entity(100 + i, std::string(size, 'x'))));
             return {};
           }};
@@ -136,7 +135,7 @@ TEST_F(DreamJobsTest, MuchIsLookedAtInSeveralHoldsOfTheGate) {
     return DreamPlan{.changes = 2500, .write = [&](size_t, enrich::GraphChanges& graph) {
                        holds.insert(graph.now_us());
                        clock.advance(std::chrono::microseconds(1));
-                       return graph::Result<>();
+                       return Result<>();
                      }};
   });
   queue();
@@ -166,7 +165,7 @@ TEST_F(DreamJobsTest, WhoeverHasAskedGoesBeforeWhatIsScheduled) {
 TEST_F(DreamJobsTest, AClaimByAClockThatIsAheadHoldsNobodyBack) {
   bool fails = true;
   DreamPool pool = this->pool([&](const DreamStep&) -> Result<DreamPlan> {
-    if (std::exchange(fails, false)) return fail(DreamError::stage_failed("no luck"));
+    if (std::exchange(fails, false)) return fail(stage_failed("no luck"));
     return adds_nodes(1);
   });
   clock.advance(seconds(180));
@@ -178,8 +177,7 @@ TEST_F(DreamJobsTest, AClaimByAClockThatIsAheadHoldsNobodyBack) {
 }
 
 TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
-  DreamPool pool =
-      this->pool([](const DreamStep&) { return fail(DreamError::stage_failed("no luck")); });
+  DreamPool pool = this->pool([](const DreamStep&) { return fail(stage_failed("no luck")); });
   queue();
   std::vector<int64_t> attempts;
   const auto start = clock.now_us();
@@ -201,7 +199,7 @@ TEST_F(DreamJobsTest, AJobTellsWhatAllItsStepsHaveSpent) {
   int steps = 0;
   DreamPool pool = this->pool([&](const DreamStep& step) -> Result<DreamPlan> {
     step.dreamer->debit(10);
-    if (++steps == 1) return fail(DreamError::stage_failed("no luck"));
+    if (++steps == 1) return fail(stage_failed("no luck"));
     DreamPlan plan;
     if (steps == 2) plan.checkpoint = "half";
     return plan;
@@ -230,7 +228,7 @@ TEST_F(DreamJobsTest, NothingIsWrittenOnceTheGroupHasBecomeImmutable) {
 TEST_F(DreamJobsTest, ABatchThatIsRefusedCountsAsAFailure) {
   DreamPool pool = this->pool([](const DreamStep&) {
     return DreamPlan{.changes = 1, .write = [](size_t, enrich::GraphChanges&) {
-                       return fail(graph::GraphError::invalid_batch("as told"));
+                       return fail(graph::invalid_batch("as told"));
                      }};
   });
   queue();
@@ -278,7 +276,7 @@ TEST_F(DreamJobsTest, AnImmutableGroupIsLeftAlone) {
 
   const auto refused =
       enqueue(*shard.engine(), *policies, {.uuid = numbered_uuid(2), .group_id = "g1"}, clock);
-  EXPECT_EQ(error_text(refused), "dream scope group:g1 is immutable (dream_policy: immutable)");
+  EXPECT_EQ(error_text(refused), "dream scope is immutable: group:g1");
 }
 
 TEST_F(DreamJobsTest, WithoutADefaultBudgetOnlyGroupsWithAPolicyDream) {

@@ -133,7 +133,7 @@ Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uu
     return *moved;
   }
 
-  if (!moved.error().is_fault_of_job() || with_.stop.stop_requested()) return fail(moved.error());
+  if (moved.error().is_of_node() || with_.stop.stop_requested()) return fail(moved.error());
   // The debug log keeps errors even while it captures nothing else.
   DebugRecord record = record_of(*job);
   record.title = fmt::format("dream {} failed (retry/backoff applies)", label.name);
@@ -147,7 +147,7 @@ Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uu
 Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const {
   std::optional<pb::DreamJob> leased;
   const auto claim = [&](std::optional<pb::DreamJob> row,
-                         int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
+                         int64_t now_us) -> Result<std::optional<pb::EffectsBatch>> {
     if (!row || is_terminal(row->state)) return std::nullopt;
     if (row->lease && graph::is_held_until(row->lease->expires_at_us, now_us)) return std::nullopt;
     row->lease = pb::Lease{.worker_node = with_.node_id, .expires_at_us = now_us + kLeaseUs};
@@ -170,7 +170,8 @@ Result<DreamPlan> DreamWorker::compute(pb::DreamJob& job) {
 
   const auto stage = with_.stages.find(job.op);
   if (stage == with_.stages.end()) {
-    return fail(DreamError::unknown_op(std::to_underlying(job.op)));
+    return fail(Error(Error::kInternal, fmt::format("dream job has an unknown op discriminant {}",
+                                                    std::to_underlying(job.op))));
   }
   const std::optional<Dreamer> dreamer = TRY(dreamer_for(job, *group_id));
   const bool goes_on = job.state == pb::DreamState::kRunning;
@@ -194,8 +195,8 @@ Result<std::optional<Dreamer>> DreamWorker::dreamer_for(pb::DreamJob& job,
   // Without the model that it should have, the operation would mark its records as done for good.
   for (const inference::UnprojectedAssignment& assignment : roles.unprojected()) {
     if (assignment.role == role.canonical_name()) {
-      return fail(DreamError::stage_failed(
-          "this node cannot use the model with the role dreamer: " + assignment.reason));
+      return fail(stage_failed("this node cannot use the model with the role dreamer: " +
+                               assignment.reason));
     }
   }
   return std::nullopt;
@@ -240,7 +241,7 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
     uint64_t effects = 0;
     bool is_ours = false;
     const auto build = [&](std::optional<pb::DreamJob> row,
-                           int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
+                           int64_t now_us) -> Result<std::optional<pb::EffectsBatch>> {
       is_ours = row && !is_terminal(row->state) && row->lease == job.lease;
       if (!is_ours) return std::nullopt;
       end = written;
@@ -282,10 +283,10 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
 
 // Parks the job for a while, or gives it up.
 Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
-                                                       const DreamError& error) const {
+                                                       const Error& error) const {
   pb::DreamState state{};
   const auto park = [&](std::optional<pb::DreamJob> row,
-                        int64_t now_us) -> exec::Result<std::optional<pb::EffectsBatch>> {
+                        int64_t now_us) -> Result<std::optional<pb::EffectsBatch>> {
     if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
     row->tokens_spent = job.tokens_spent;
     row->attempt = std::min(row->attempt + 1, kRetries.attempts);

@@ -26,9 +26,10 @@ bool ranks_before(const WorkingTurn& a, const WorkingTurn& b) {
 
 }  // namespace
 
-graph::Result<std::vector<WorkingTurn>> working_memory_view(
-    rivize::Txn& txn, const graph::Store& store, uint32_t shard, const graph::Uuid16& session,
-    int64_t now_us, float min_attention, FunctionRef<bool(size_t)> may_keep) {
+Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn, const graph::Store& store,
+                                                     uint32_t shard, const graph::Uuid16& session,
+                                                     int64_t now_us, float min_attention,
+                                                     FunctionRef<bool(size_t)> may_keep) {
   std::vector<WorkingTurn> best;  // in order
   size_t failures = 0;
   const auto compete = [&](uint64_t seq, pb::SessionMessage message) {

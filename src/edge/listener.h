@@ -13,34 +13,13 @@
 
 namespace kelbrant::edge {
 
-// Why a port cannot be served.
-class ServeError {
- public:
-  enum class Kind { kBind, kTransport };
-
-  static ServeError bind(std::string_view address, std::string_view reason);
-  static ServeError transport(std::string reason) { return {Kind::kTransport, std::move(reason)}; }
-
-  Kind kind() const { return kind_; }
-  const std::string& message() const { return message_; }
-
- private:
-  ServeError(Kind kind, std::string message) : kind_(kind), message_(std::move(message)) {}
-
-  Kind kind_;
-  std::string message_;
-};
-
-template <typename T>
-using ServeResult = kelbrant::Result<T, ServeError>;
-
 // "127.0.0.1:50051" or "[::1]:50051", never a name.
 inline bool is_socket_address(std::string_view text) { return Socket::is_address(text); }
 
 class Listener {
  public:
   // Port 0 asks for any free one.
-  static ServeResult<Listener> bind(std::string_view address);
+  static kelbrant::Result<Listener> bind(std::string_view address);
 
   // In the same form, with the port that was given out.
   const std::string& address() const { return address_; }

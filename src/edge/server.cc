@@ -53,8 +53,8 @@ class RunningServer final : public Server {
 
 }  // namespace
 
-ServeResult<std::unique_ptr<Server>> Server::start(Listener listener, Routes routes,
-                                                   ServerOptions options) {
+kelbrant::Result<std::unique_ptr<Server>> Server::start(Listener listener, Routes routes,
+                                                        ServerOptions options) {
   std::unique_ptr<TlsContext> tls;
   if (options.tls) tls = TRY(TlsContext::create(*options.tls));
   return std::make_unique<RunningServer>(std::move(listener.socket_), std::move(routes), options,

@@ -73,8 +73,8 @@ struct ServerOptions {
 class Server {
  public:
   // Serves on threads of its own. Fails only for TLS material that cannot be used.
-  static ServeResult<std::unique_ptr<Server>> start(Listener listener, Routes routes,
-                                                    ServerOptions options = {});
+  static kelbrant::Result<std::unique_ptr<Server>> start(Listener listener, Routes routes,
+                                                         ServerOptions options = {});
 
   // Closes the port and every connection, cancels the calls and waits for their handlers.
   virtual ~Server() = default;

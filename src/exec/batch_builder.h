@@ -14,7 +14,6 @@
 #include <type_traits>
 #include <utility>
 
-#include "exec/engine_error.h"
 #include "exec/error.h"
 #include "graph/applied.h"
 #include "wire/pb/effects.h"
@@ -38,12 +37,12 @@ concept MayDecline = std::same_as<typename std::invoke_result_t<Builder&>::value
 template <typename Builder, typename Commit, typename... Args>
 auto commit_with_value(Builder& build, Commit&& commit) {
   using Built = typename std::invoke_result_t<Builder&>::value_type;
-  using Reply = EngineResult<typename BuiltReply<Built>::Type>;
+  using Reply = Result<typename BuiltReply<Built>::Type>;
   if constexpr (std::same_as<Built, pb::EffectsBatch>) {
     return Reply(commit(build));
   } else {
     std::optional<typename Built::second_type> value;
-    EngineResult<graph::ApplyReply> reply = commit([&]() -> Result<pb::EffectsBatch> {
+    Result<graph::ApplyReply> reply = commit([&]() -> Result<pb::EffectsBatch> {
       Built built = TRY(build());
       value.emplace(std::move(built.second));
       return std::move(built.first);

@@ -16,11 +16,11 @@ struct CommitQueueBase::Turn : raft::Doorbell {
   explicit Turn(Build build) : build(build) {}
 
   const Build build;  // on the caller's stack
-  std::optional<EngineResult<ApplyReply>> answer;
+  std::optional<Result<ApplyReply>> answer;
 };
 
-EngineResult<ApplyReply> CommitQueueBase::commit(std::string_view group, Build build,
-                                                 NewRound new_round) {
+Result<ApplyReply> CommitQueueBase::commit(std::string_view group, Build build,
+                                           NewRound new_round) {
   const auto turn = std::make_shared<Turn>(build);
   bool waits = false;
   {

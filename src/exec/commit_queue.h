@@ -38,7 +38,7 @@ class CommitQueueBase {
 
   CommitQueueBase(Engine& engine, WriteGate::Mode mode) : engine_(engine), mode_(mode) {}
 
-  EngineResult<graph::ApplyReply> commit(std::string_view group, Build build, NewRound new_round)
+  Result<graph::ApplyReply> commit(std::string_view group, Build build, NewRound new_round)
       EXCLUDES(mutex_);
 
   Engine& engine_;

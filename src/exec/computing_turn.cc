@@ -35,7 +35,7 @@ Result<> ComputingTurn::go_on(const std::stop_token& caller) {
   if (turn_ || computed_by_thread() - begun_ < kFree) return {};
   turn_ = std::make_unique<Loan>(processors_, 1, [this] { granted_.release(); });
   while (!turn_->is_granted()) {
-    if (caller.stop_requested()) return fail(ExecError::abandoned());
+    if (caller.stop_requested()) return fail(abandoned());
     (void)granted_.try_acquire_for(100ms);
   }
   return {};

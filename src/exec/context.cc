@@ -24,10 +24,9 @@ Result<NodeRef> ExecContext::decode_node(const Uuid16& uuid, std::optional<ByteV
   TRY(check_wanted());
   if (const auto* staged = overlay.node(uuid)) return staged->record;
   if (!row) return nullptr;
-  auto record = wire::decode<pb::NodeRecord>(*row);
-  if (!record) return fail(graph::GraphError(record.error()));
-  if (!scope.admits(*record)) return nullptr;
-  return std::make_shared<const Node>(uuid, *std::move(record));
+  auto record = TRY(wire::decode<pb::NodeRecord>(*row));
+  if (!scope.admits(record)) return nullptr;
+  return std::make_shared<const Node>(uuid, std::move(record));
 }
 
 Result<EdgeRef> ExecContext::load_edge(const Uuid16& uuid) {
@@ -44,7 +43,7 @@ Result<std::optional<std::vector<float>>> ExecContext::load_vector(uint8_t vecto
       TRY(txn.find(store[storage::Cf::kVVec], storage::keys::vec_key(shard, vector_kind, element)));
   if (!row) return std::nullopt;
   if (row->size() % sizeof(float) != 0) {
-    return fail(graph::GraphError::malformed("v_vec embedding is not a whole f32 blob"));
+    return fail(graph::malformed("v_vec embedding is not a whole f32 blob"));
   }
   std::vector<float> vector(row->size() / sizeof(float));
   for (size_t i = 0; i < vector.size(); ++i) {

@@ -31,7 +31,7 @@ using graph::has_ended;
 
 // Fails once the caller has cancelled.
 inline Result<> check_wanted(const std::stop_token& caller) {
-  return caller.stop_requested() ? fail(ExecError::abandoned()) : Result<>();
+  return caller.stop_requested() ? fail(abandoned()) : Result<>();
 }
 
 struct ScanStats {

@@ -27,7 +27,6 @@
 
 namespace kelbrant::exec {
 
-using graph::ApplyOutcome;
 using graph::ApplyReply;
 
 namespace {
@@ -37,13 +36,16 @@ WriteGate::Mode gate_mode(CommitMode mode) {
                                          : WriteGate::Mode::kBackground;
 }
 
+Error barrier_failed(std::string_view why) {
+  return {Error::kUnavailable, fmt::format("linearizable read barrier failed: {}", why)};
+}
+
 }  // namespace
 
 // --- Opening ---
 
-EngineResult<std::shared_ptr<Engine>> Engine::open(const std::string& dir,
-                                                   EngineCollaborators collaborators,
-                                                   FileSystem& files) {
+Result<std::shared_ptr<Engine>> Engine::open(const std::string& dir,
+                                             EngineCollaborators collaborators, FileSystem& files) {
   constexpr uint32_t kShard = 0;
   storage::StoreOptions options;
   options.file_system = &files;
@@ -87,21 +89,20 @@ Engine::~Engine() = default;
 
 // --- Cypher ---
 
-EngineResult<ExecOutcome> Engine::execute(const cypher::Plan& plan, const Params& params,
-                                          const ScriptOptions& options) {
+Result<ExecOutcome> Engine::execute(const cypher::Plan& plan, const Params& params,
+                                    const ScriptOptions& options) {
   return plan.write() ? write(plan, params, options) : read(plan, params, options);
 }
 
-EngineResult<ExecOutcome> Engine::execute(std::string_view script, const Params& params,
-                                          const ScriptOptions& options) {
+Result<ExecOutcome> Engine::execute(std::string_view script, const Params& params,
+                                    const ScriptOptions& options) {
   const std::shared_ptr<const cypher::Plan> plan =
       TRY(make_plan(script, options.stop, options.account));
   return execute(*plan, params, options);
 }
 
-EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, const Params& params,
-                                                   const ScriptOptions& options,
-                                                   QueryMemory& memory) {
+Result<PartialTable> Engine::execute_partial(const cypher::Plan& plan, const Params& params,
+                                             const ScriptOptions& options, QueryMemory& memory) {
   ExecContext context = TRY(context_to_read(params, options));
   context.memory = std::move(memory);
   Result<PartialTable> answer = exec::execute_partial(plan, context);
@@ -109,8 +110,7 @@ EngineResult<PartialTable> Engine::execute_partial(const cypher::Plan& plan, con
   return TRY(std::move(answer));
 }
 
-EngineResult<ExecContext> Engine::context_to_read(const Params& params,
-                                                  const ScriptOptions& options) {
+Result<ExecContext> Engine::context_to_read(const Params& params, const ScriptOptions& options) {
   return make_context(TRY(begin_read(options.consistency)), params, options);
 }
 
@@ -126,8 +126,8 @@ ExecContext Engine::make_context(rivize::Txn txn, const Params& params,
   return context;
 }
 
-EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
-                                       const ScriptOptions& options) {
+Result<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
+                                 const ScriptOptions& options) {
   ExecContext context = TRY(context_to_read(params, options));
   Table answer;
   for (const cypher::LogicalPlan& statement : plan.statements()) {
@@ -141,9 +141,9 @@ EngineResult<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& p
                      .memory = std::move(context.memory)};
 }
 
-EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params,
-                                        const ScriptOptions& options) {
-  ExecOutcome outcome = TRY([&]() -> EngineResult<ExecOutcome> {
+Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params,
+                                  const ScriptOptions& options) {
+  ExecOutcome outcome = TRY([&]() -> Result<ExecOutcome> {
     // What the caller says of its group counts only if no scope does.
     const std::vector<std::string>& groups = options.scope.group_ids();
     WriteGate::ScriptHold hold(gate_, groups.empty() ? options.request.group_id : groups.front());
@@ -169,19 +169,22 @@ EngineResult<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& 
 
 // --- Reads ---
 
-EngineResult<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
+Result<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
   TRY(catch_up(consistency));
   rivize::Txn txn = store().begin();
   if (consistency.kind() != ReadConsistency::Kind::kStale) TRY(check_leadership());
   // Since `catch_up`, a snapshot may have begun to replace the shard's rows.
   if (TRY(storage::is_installing(txn, store(), shard()))) {
-    return fail(EngineError::snapshot_installing(shard()));
+    return fail(
+        Error(Error::kUnavailable,
+              fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet",
+                          shard())));
   }
   TRY(refresh_queue());
   return txn;
 }
 
-EngineResult<> Engine::catch_up(ReadConsistency consistency) const {
+Result<> Engine::catch_up(ReadConsistency consistency) const {
   switch (consistency.kind()) {
     case ReadConsistency::Kind::kLeader:
       if (applier().has_newest_state()) return {};
@@ -196,25 +199,25 @@ EngineResult<> Engine::catch_up(ReadConsistency consistency) const {
 }
 
 // Waits until this node has applied whatever was committed before the call.
-EngineResult<> Engine::pass_barrier(std::string_view who, bool as_leader) const {
+Result<> Engine::pass_barrier(std::string_view who, bool as_leader) const {
   constexpr uint64_t kForever = 1'000'000'000'000;
   const std::chrono::milliseconds timeout(
       std::min(settings::startup_number("server.read_barrier_timeout_ms"), kForever));
   const auto caught_up = shard_.applier->catch_up(timeout, as_leader);
   if (caught_up && *caught_up) return {};
-  if (!caught_up && caught_up.error().kind() == graph::ApplyError::Kind::kLostLeadership) {
+  if (!caught_up && caught_up.error().code() == Error::kNotLeader) {
     return fail(not_leader());
   }
-  if (!caught_up) return fail(EngineError::read_barrier(caught_up.error().message()));
+  if (!caught_up) return fail(barrier_failed(caught_up.error().message()));
   const uint64_t committed = applier().committed_index();
   const uint64_t applied = applier().current_index();
   if (applied >= committed) {
-    return fail(EngineError::read_barrier(fmt::format(
+    return fail(barrier_failed(fmt::format(
         "{} timed out waiting for a majority of the nodes, or for this node's disk; retry, or read "
         "with STALE_OK to accept what this node has.",
         who)));
   }
-  return fail(EngineError::read_barrier(fmt::format(
+  return fail(barrier_failed(fmt::format(
       "{} timed out waiting for the state machine to catch up: applied {}, committed {}. The node "
       "is still replaying its log (or replay is stuck); retry, or read with STALE_OK to accept "
       "what this node has.",
@@ -224,21 +227,21 @@ EngineResult<> Engine::pass_barrier(std::string_view who, bool as_leader) const 
 // To be called after a transaction has begun. On a deposed leader it may show writes that the new
 // leader has not applied itself yet, and a later read there would miss them. (A commit in the
 // transaction's term checks that, too.)
-EngineResult<> Engine::check_leadership() const {
+Result<> Engine::check_leadership() const {
   if (applier().is_leader()) return {};
   return fail(not_leader());
 }
 
-EngineError Engine::not_leader() const {
+Error Engine::not_leader() const {
   const std::optional<uint64_t> leader = applier().leader();
-  if (!leader || !collaborators_.router) return EngineError::not_leader({});
-  return EngineError::not_leader({*leader, collaborators_.router->node_address(*leader)});
+  if (!leader || !collaborators_.router) return exec::not_leader(0, "");
+  return exec::not_leader(*leader, collaborators_.router->node_address(*leader));
 }
 
 // Returns the term in which the store shows every answered write. A new leader may not have applied
 // all of them, and an old one may not know that it is deposed. A batch built on such a store would
 // undo newer writes.
-EngineResult<uint64_t> Engine::catch_up_to_write() const {
+Result<uint64_t> Engine::catch_up_to_write() const {
   while (true) {
     const uint64_t term = applier().term();
     TRY(check_leadership());
@@ -249,14 +252,14 @@ EngineResult<uint64_t> Engine::catch_up_to_write() const {
 
 // --- Commits ---
 
-EngineResult<ApplyReply> Engine::commit(Writer writer, const pb::EffectsBatch& batch) {
+Result<ApplyReply> Engine::commit(Writer writer, const pb::EffectsBatch& batch) {
   return *TRY(
       commit_in_gate(writer, [&](uint64_t term) { return apply(writer.mode, batch, term); }));
 }
 
 auto Engine::commit_built(Writer writer,
                           FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build)
-    -> EngineResult<MaybeReply> {
+    -> Result<MaybeReply> {
   return commit_in_gate(writer, [&](uint64_t term) -> Result<MaybeReply> {
     const std::optional<pb::EffectsBatch> batch = TRY(build());
     if (!batch) return std::nullopt;
@@ -265,8 +268,8 @@ auto Engine::commit_built(Writer writer,
 }
 
 auto Engine::commit_in_gate(Writer writer, FunctionRef<Result<MaybeReply>(uint64_t term)> propose)
-    -> EngineResult<MaybeReply> {
-  const MaybeReply reply = TRY([&]() -> EngineResult<MaybeReply> {
+    -> Result<MaybeReply> {
+  const MaybeReply reply = TRY([&]() -> Result<MaybeReply> {
     const WriteGate::Hold hold(gate_, gate_mode(writer.mode), writer.group_id);
     return TRY(propose(TRY(catch_up_to_write())));
   }());
@@ -283,10 +286,10 @@ Result<ApplyReply> Engine::apply(CommitMode mode, const pb::EffectsBatch& batch,
   const auto apply_pack_batch = [&](pb::WriteOrigin origin,
                                     std::string_view refusal) -> Result<ApplyReply> {
     if (batch.shard_id != shard() || batch.write_origin != origin) {
-      return fail(ExecError::unsupported(refusal));
+      return fail(unsupported(refusal));
     }
     TRY(preflight(batch, origin));
-    return TRY(shard_.applier->apply(batch, origin));
+    return shard_.applier->apply(batch, origin);
   };
   switch (mode) {
     case CommitMode::kPackInstall:
@@ -297,7 +300,7 @@ Result<ApplyReply> Engine::apply(CommitMode mode, const pb::EffectsBatch& batch,
                               "invalid pack cleanup batch authority");
     default:
       TRY(preflight(batch));
-      return TRY(std::move(shard_.applier->apply_in_term({&batch, 1}, term).front()));
+      return std::move(shard_.applier->apply_in_term({&batch, 1}, term).front());
   }
 }
 
@@ -305,22 +308,22 @@ graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
 
 void Engine::enable_hnsw_persistence() { vector_indexes_->enable_persistence({}); }
 
-graph::Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
+Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
   return graph::preflight(*shard_.machine, store(), shard(), batch, origin);
 }
 
-std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mode mode) {
-  std::vector<EngineResult<ApplyReply>> answers;
+std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mode mode) {
+  std::vector<Result<ApplyReply>> answers;
   {
     const WriteGate::Hold hold(gate_, mode);
-    const EngineResult<uint64_t> term = catch_up_to_write();
+    const Result<uint64_t> term = catch_up_to_write();
     if (!term) {
       answers.push_back(fail(term.error()));
       return answers;
     }
 
     std::vector<pb::EffectsBatch> batches;
-    std::optional<ExecError> failure;
+    std::optional<Error> failure;
     while (auto batch = next()) {
       const Result<> checked = *batch ? Result<>(preflight(**batch)) : fail(batch->error());
       if (!checked) {
@@ -329,13 +332,7 @@ std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGa
       }
       batches.push_back(*std::move(*batch));
     }
-    for (ApplyOutcome& outcome : shard_.applier->apply_in_term(batches, *term)) {
-      if (outcome) {
-        answers.push_back(*outcome);
-      } else {
-        answers.push_back(fail(ExecError(outcome.error())));
-      }
-    }
+    answers = shard_.applier->apply_in_term(batches, *term);
     if (failure) answers.push_back(fail(*std::move(failure)));
   }
 
@@ -349,7 +346,7 @@ std::vector<EngineResult<ApplyReply>> Engine::commit_run(NextBatch next, WriteGa
 // tries again, and reports the error.
 void Engine::maintain_indexes() const { (void)vector_indexes_->maintain_after_commit(); }
 
-EngineResult<> Engine::refresh_queue() {
+Result<> Engine::refresh_queue() {
   if (queued_installs_ == store().installs()) return {};
   const MutexLock lock(rebuild_mutex_);
   const uint64_t installs = store().installs();
@@ -359,17 +356,16 @@ EngineResult<> Engine::refresh_queue() {
   return {};
 }
 
-EngineResult<> Engine::rebuild_queue(std::string_view done) const {
-  const auto pending = graph::rebuild_pending(store(), shard());
-  if (!pending) return fail(ExecError(pending.error()));
-  log_line("enrich queue: shard {} — {} pending episode(s) {}", shard(), *pending, done);
+Result<> Engine::rebuild_queue(std::string_view done) const {
+  const uint64_t pending = TRY(graph::rebuild_pending(store(), shard()));
+  log_line("enrich queue: shard {} — {} pending episode(s) {}", shard(), pending, done);
   return {};
 }
 
 // --- Search ---
 
-EngineResult<search::SearchContext> Engine::begin_search(const pb::SearchRequest& request,
-                                                         const SearchOptions& options) {
+Result<search::SearchContext> Engine::begin_search(const pb::SearchRequest& request,
+                                                   const SearchOptions& options) {
   const uint64_t moment = elements_->moment();
   ExecContext view = TRY(context_to_read(
       {}, {.consistency = options.consistency, .scope = options.scope, .stop = options.stop}));
@@ -385,8 +381,8 @@ EngineResult<search::SearchContext> Engine::begin_search(const pb::SearchRequest
                                 .clock = options.clock});
 }
 
-EngineResult<search::SearchOutcome> Engine::search(const pb::SearchRequest& request,
-                                                   const SearchOptions& options) {
+Result<search::SearchOutcome> Engine::search(const pb::SearchRequest& request,
+                                             const SearchOptions& options) {
   search::SearchContext context = TRY(begin_search(request, options));
   return TRY(search::run_search(context, request));
 }

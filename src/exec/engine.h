@@ -29,7 +29,7 @@
 #include "base/threads/mutex.h"
 #include "base/threads/turns.h"
 #include "exec/batch_builder.h"
-#include "exec/engine_error.h"
+#include "exec/error.h"
 #include "exec/params.h"
 #include "exec/request.h"
 #include "exec/retrieval_tuning.h"
@@ -157,9 +157,9 @@ class Engine {
  public:
   // For a process without a cluster: opens or creates the store in `data` and a raft group of one
   // voter in `raft`. Returns once every write that was ever answered can be read.
-  static EngineResult<std::shared_ptr<Engine>> open(const std::string& dir,
-                                                    EngineCollaborators collaborators = {},
-                                                    FileSystem& files = FileSystem::real());
+  static Result<std::shared_ptr<Engine>> open(const std::string& dir,
+                                              EngineCollaborators collaborators = {},
+                                              FileSystem& files = FileSystem::real());
 
   // For a shard whose raft group runs already.
   explicit Engine(EngineShard shard, EngineCollaborators collaborators = {});
@@ -182,22 +182,22 @@ class Engine {
   // Runs the statements of a script in order. If any of them writes, the script is one transaction:
   // each statement sees the changes of those before it, and all are committed together at the end,
   // or none after an error. Only chunks of `CALL { … } IN TRANSACTIONS` are committed before.
-  EngineResult<ExecOutcome> execute(const cypher::Plan& plan, const Params& params = {},
-                                    const ScriptOptions& options = {});
+  Result<ExecOutcome> execute(const cypher::Plan& plan, const Params& params = {},
+                              const ScriptOptions& options = {});
 
   // Plans the script for this one run. For scripts that run often, see plan_cache.h.
-  EngineResult<ExecOutcome> execute(std::string_view script, const Params& params = {},
-                                    const ScriptOptions& options = {});
+  Result<ExecOutcome> execute(std::string_view script, const Params& params = {},
+                              const ScriptOptions& options = {});
 
   // This shard's part of the answer to a script that reads, to be merged with others (fanout.h).
   // `memory` is that of the whole query: what other shards have answered counts, too.
-  EngineResult<PartialTable> execute_partial(const cypher::Plan& plan, const Params& params,
-                                             const ScriptOptions& options, QueryMemory& memory);
+  Result<PartialTable> execute_partial(const cypher::Plan& plan, const Params& params,
+                                       const ScriptOptions& options, QueryMemory& memory);
 
   // --- Reads ---
 
   // Begins a read transaction of this consistency. Fails while a snapshot is being installed.
-  EngineResult<rivize::Txn> begin_read(ReadConsistency consistency);
+  Result<rivize::Txn> begin_read(ReadConsistency consistency);
 
   // --- Commits ---
 
@@ -210,37 +210,37 @@ class Engine {
     if constexpr (MayDecline<decltype(build_here)>) {
       return commit_built(writer, build_here);
     } else {
-      return commit_with_value(build_here, [&](auto&& plain) -> EngineResult<graph::ApplyReply> {
+      return commit_with_value(build_here, [&](auto&& plain) -> Result<graph::ApplyReply> {
         return *TRY(commit_built(writer, plain));
       });
     }
   }
 
   // The same for a batch that is ready.
-  EngineResult<graph::ApplyReply> commit(Writer writer, const pb::EffectsBatch& batch);
+  Result<graph::ApplyReply> commit(Writer writer, const pb::EffectsBatch& batch);
 
   // Commits many batches in one hold of the gate (commit_queue.h). Calls `next` until it returns
   // nothing or a failure, proposes all batches, and only then waits for the first. Returns an
   // answer for each batch, and for the failure. No batch is applied without those before it.
   using NextBatch = FunctionRef<std::optional<Result<pb::EffectsBatch>>()>;
-  std::vector<EngineResult<graph::ApplyReply>> commit_run(
+  std::vector<Result<graph::ApplyReply>> commit_run(
       NextBatch next, WriteGate::Mode mode = WriteGate::Mode::kForeground);
 
   // Of equal wipes (wipe.h).
   Turns& wipes() { return wipes_; }
 
   // Checks a batch against the present state of the shard, as is done before a proposal.
-  graph::Result<> preflight(const pb::EffectsBatch& batch,
-                            pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const;
+  Result<> preflight(const pb::EffectsBatch& batch,
+                     pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const;
 
   // --- Search and sizes ---
 
-  EngineResult<search::SearchOutcome> search(const pb::SearchRequest& request,
-                                             const SearchOptions& options = {});
+  Result<search::SearchOutcome> search(const pb::SearchRequest& request,
+                                       const SearchOptions& options = {});
 
   // Begins this shard's part of a search over several shards.
-  EngineResult<search::SearchContext> begin_search(const pb::SearchRequest& request,
-                                                   const SearchOptions& options);
+  Result<search::SearchContext> begin_search(const pb::SearchRequest& request,
+                                             const SearchOptions& options);
 
   void set_retrieval_tuning(const RetrievalTuning& tuning) EXCLUDES(tuning_mutex_);
   RetrievalTuning retrieval_tuning() const EXCLUDES(tuning_mutex_);
@@ -260,30 +260,30 @@ class Engine {
   Engine(std::unique_ptr<EmbeddedRaftNode> raft, EngineShard shard,
          EngineCollaborators collaborators);
 
-  EngineResult<ExecContext> context_to_read(const Params& params, const ScriptOptions& options);
-  EngineResult<ExecOutcome> read(const cypher::Plan& plan, const Params& params,
-                                 const ScriptOptions& options);
-  EngineResult<ExecOutcome> write(const cypher::Plan& plan, const Params& params,
-                                  const ScriptOptions& options);
+  Result<ExecContext> context_to_read(const Params& params, const ScriptOptions& options);
+  Result<ExecOutcome> read(const cypher::Plan& plan, const Params& params,
+                           const ScriptOptions& options);
+  Result<ExecOutcome> write(const cypher::Plan& plan, const Params& params,
+                            const ScriptOptions& options);
 
   ExecContext make_context(rivize::Txn txn, const Params& params, const ScriptOptions& options);
 
-  EngineResult<> catch_up(ReadConsistency consistency) const;
-  EngineResult<> pass_barrier(std::string_view who, bool as_leader) const;
-  EngineResult<> check_leadership() const;
-  EngineError not_leader() const;
-  EngineResult<uint64_t> catch_up_to_write() const;
+  Result<> catch_up(ReadConsistency consistency) const;
+  Result<> pass_barrier(std::string_view who, bool as_leader) const;
+  Result<> check_leadership() const;
+  Error not_leader() const;
+  Result<uint64_t> catch_up_to_write() const;
 
   using MaybeReply = std::optional<graph::ApplyReply>;  // nothing if nothing was to be committed
-  EngineResult<MaybeReply> commit_built(
-      Writer writer, FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build);
-  EngineResult<MaybeReply> commit_in_gate(Writer writer,
-                                          FunctionRef<Result<MaybeReply>(uint64_t term)> propose);
+  Result<MaybeReply> commit_built(Writer writer,
+                                  FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build);
+  Result<MaybeReply> commit_in_gate(Writer writer,
+                                    FunctionRef<Result<MaybeReply>(uint64_t term)> propose);
   Result<graph::ApplyReply> apply(CommitMode mode, const pb::EffectsBatch& batch, uint64_t term);
 
   void maintain_indexes() const;
-  EngineResult<> refresh_queue() EXCLUDES(rebuild_mutex_);
-  EngineResult<> rebuild_queue(std::string_view done) const;
+  Result<> refresh_queue() EXCLUDES(rebuild_mutex_);
+  Result<> rebuild_queue(std::string_view done) const;
 
   const EngineShard shard_;
   const EngineCollaborators collaborators_;

@@ -88,7 +88,7 @@ TEST(Engine, ReportsWhatWaitsAndTakesNoDirectoryTwice) {
   EXPECT_THAT(testing::internal::GetCapturedStderr(),
               HasSubstr("enrich queue: shard 0 — 0 pending episode(s) indexed\n"));
   EXPECT_EQ(must(FileSystem::real().list(dir.path())).size(), 2);
-  EXPECT_EQ(Engine::open(dir.path()).error().kind(), EngineError::Kind::kVesk);
+  EXPECT_EQ(Engine::open(dir.path()).error().code(), Error::kStorage);
 }
 
 // --- Scripts ---
@@ -117,7 +117,7 @@ class EngineTest : public testing::Test {
 
 TEST_F(EngineTest, ErrorsNameTheirPlaceInTheWholeScript) {
   EXPECT_EQ(run("RETURN 1; RETURN 2 3"),
-            "parse error at byte 19: unexpected trailing tokens after statement\n");
+            "line 1, col 20: unexpected trailing tokens after statement\n");
   EXPECT_EQ(run(";; ;"), "nothing\n");
 }
 
@@ -219,7 +219,7 @@ TEST_F(EngineTest, AScriptWithoutACallerChangesNothingAndLetsTheNextOneIn) {
 
 TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
   using Built = Result<std::pair<pb::EffectsBatch, int>>;
-  const auto failing = [](const Store&, uint32_t) -> Built { return fail(ExecError::type("no")); };
+  const auto failing = [](const Store&, uint32_t) -> Built { return fail(type_error("no")); };
   const uint64_t before = engine_->applier().current_index();
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kForeground, failing)), "type error: no");
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kBackground, failing)), "type error: no");
@@ -272,7 +272,7 @@ TEST_F(EngineTest, QueuedCommitsBuildOnEachOther) {
           const auto added = queue.commit(
               {}, [&](Numbers& round) -> Result<std::pair<pb::EffectsBatch, uint64_t>> {
                 const uint64_t number = round.next++;
-                if (i % 5 == caller % 5) return fail(ExecError::type("changed its mind"));
+                if (i % 5 == caller % 5) return fail(type_error("changed its mind"));
                 return std::pair(batch(node(number, "N")), number);
               });
           if (added) {
@@ -388,8 +388,9 @@ TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
   const auto read = [&](ReadConsistency consistency) {
     return answers(*cut_off, "MATCH (n) RETURN n.b", {.consistency = consistency});
   };
-  EXPECT_THAT(read(ReadConsistency::leader()), StartsWith("raft proposal lost leadership"));
-  EXPECT_THAT(read(ReadConsistency::linearizable()), StartsWith("raft proposal lost leadership"));
+  EXPECT_THAT(read(ReadConsistency::leader()), StartsWith("not leader for the queried shard"));
+  EXPECT_THAT(read(ReadConsistency::linearizable()),
+              StartsWith("not leader for the queried shard"));
   EXPECT_THAT(read(ReadConsistency::stale(0)),
               StartsWith("linearizable read barrier failed: a zero-lag stale read timed out "));
   EXPECT_EQ(read(ReadConsistency::as_it_is()), "n.b\n1\n");
@@ -433,7 +434,7 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoDoesNotTellWhatTheNextLeaderHasWr
                     return std::nullopt;
                   });
   ASSERT_FALSE(committed);
-  EXPECT_THAT(committed.error().message(), StartsWith("raft proposal lost leadership"));
+  EXPECT_THAT(committed.error().message(), StartsWith("not leader for the queried shard"));
 }
 
 TEST(EngineInAGroup, AWriteAsksNobodyAsLongAsAMajorityAnswersHeartbeats) {
@@ -465,7 +466,7 @@ TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedForGood) {
                        {"text", Value(std::string(600'000, 'x'))}});
   ASSERT_FALSE(created);
   EXPECT_THAT(created.error().message(), HasSubstr("exceeds the raft message limit"));
-  EXPECT_EQ(created.error().exec_error()->apply_kind(), graph::ApplyError::Kind::kRejected);
+  EXPECT_EQ(created.error().code(), Error::kRejected);
 }
 
 }  // namespace

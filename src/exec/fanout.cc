@@ -104,23 +104,30 @@ struct Rows {
   std::vector<Row> hits;
 };
 
+Error not_mergeable(std::string_view why) {
+  return {Error::kInternal,
+          fmt::format("cross-shard aggregate cannot be merged from per-shard partials: {}; scope "
+                      "the query with a group_id",
+                      why)};
+}
+
 // The function that makes one value of the shards' values.
-EngineResult<AggregateFunction> merging_function(const ast::Expr& column) {
+Result<AggregateFunction> merging_function(const ast::Expr& column) {
   const auto* call = ast::as<ast::FnCall>(column);
   const auto function = call ? aggregate_function(call->name) : std::nullopt;
-  if (!function) return fail(EngineError::fanout("an aggregate nested inside a larger expression"));
+  if (!function) return fail(not_mergeable("an aggregate nested inside a larger expression"));
   if (function == AggregateFunction::kAvg) {
-    return fail(EngineError::fanout("avg() (a mean of per-shard means is not the global mean)"));
+    return fail(not_mergeable("avg() (a mean of per-shard means is not the global mean)"));
   }
   if (call->distinct) {
-    return fail(EngineError::fanout(
+    return fail(not_mergeable(
         fmt::format("DISTINCT {}() (a value on two shards would be double-counted)", call->name)));
   }
   return function == AggregateFunction::kCount ? AggregateFunction::kSum : *function;
 }
 
-EngineResult<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate, std::vector<Row> rows,
-                                            const std::stop_token& caller) {
+Result<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate, std::vector<Row> rows,
+                                      const std::stop_token& caller) {
   std::vector<AggregateFunction> functions;
   for (const plan::AggregateItem& item : aggregate.aggs) {
     functions.push_back(TRY(merging_function(*item.expr)));
@@ -196,23 +203,23 @@ bool is_element(const ast::Expr& expr, const plan::Node* input) {
 
 // Fails if the rows that this clause gives on each shard are not, together, those that it would
 // give on a single one.
-EngineResult<> check_mergeable(const plan::Node& clause) {
+Result<> check_mergeable(const plan::Node& clause) {
   if (plan::as<plan::Aggregate>(clause)) {
-    return fail(EngineError::fanout("a WITH-aggregate precedes the final RETURN"));
+    return fail(not_mergeable("a WITH-aggregate precedes the final RETURN"));
   }
   if (plan::as<plan::Sort>(clause) || plan::as<plan::Limit>(clause)) {
-    return fail(EngineError::fanout("a WITH has an ORDER BY or LIMIT"));
+    return fail(not_mergeable("a WITH has an ORDER BY or LIMIT"));
   }
   const auto* project = plan::as<plan::Project>(clause);
   if (project && project->distinct &&
       std::ranges::none_of(project->items, [&](const plan::ProjectItem& item) {
         return is_element(*item.expr, project->input);
       })) {
-    return fail(EngineError::fanout("a WITH DISTINCT has no column of nodes or relationships"));
+    return fail(not_mergeable("a WITH DISTINCT has no column of nodes or relationships"));
   }
   const auto* optional = plan::as<plan::Optional>(clause);
   if (optional && !reads_graph(optional->input)) {
-    return fail(EngineError::fanout("no MATCH precedes an OPTIONAL MATCH"));
+    return fail(not_mergeable("no MATCH precedes an OPTIONAL MATCH"));
   }
   return {};
 }
@@ -238,8 +245,8 @@ Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& cont
   return answer;
 }
 
-EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards,
-                                 const std::stop_token& caller) {
+Result<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards,
+                           const std::stop_token& caller) {
   if (plan.statements().empty() || shards.empty()) return Table();
   const plan::Node& root = *plan.statements().back().root;
   const auto* sort = plan::as<plan::Sort>(root);
@@ -253,10 +260,10 @@ EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTa
   }
   const auto* aggregate = plan::as<plan::Aggregate>(projection);
   if (aggregate && is_distinct_return(plan)) {
-    return fail(EngineError::fanout("RETURN DISTINCT with an aggregate"));
+    return fail(not_mergeable("RETURN DISTINCT with an aggregate"));
   }
   if (aggregate && has_order) {
-    return fail(EngineError::fanout("ORDER BY / LIMIT on the aggregate"));
+    return fail(not_mergeable("ORDER BY / LIMIT on the aggregate"));
   }
 
   Table merged{.columns = std::move(shards.front().table.columns)};

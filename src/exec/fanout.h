@@ -15,7 +15,7 @@
 #include <vector>
 
 #include "cypher/planner.h"
-#include "exec/engine_error.h"
+#include "exec/error.h"
 #include "exec/ops/execute.h"
 
 namespace kelbrant::exec {
@@ -27,7 +27,7 @@ bool reads_graph(const cypher::Plan& plan);
 Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context);
 
 // Without an ORDER BY, rows come in the order of `shards`. Fails once `caller` is stopped.
-EngineResult<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards,
-                                 const std::stop_token& caller = {});
+Result<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> shards,
+                           const std::stop_token& caller = {});
 
 }  // namespace kelbrant::exec

@@ -2,6 +2,8 @@
 
 #include <utility>
 
+#include <fmt/core.h>
+
 #include "cypher/lexer.h"
 #include "exec/context.h"
 
@@ -22,18 +24,25 @@ Result<QueryMemory> memory_for(std::string_view script, std::shared_ptr<Account>
   return memory;
 }
 
+Error syntax_error(std::string_view script, const cypher::ParseError& fault) {
+  const auto [line, column] = cypher::line_column(script, fault.span().begin);
+  return {Error::kInvalidArgument,
+          fmt::format("line {}, col {}: {}", line, column, fault.message())};
+}
+
 struct CountedPlan {
   QueryMemory memory;  // reserved for the plan
   std::shared_ptr<const Plan> plan;
 };
 
-EngineResult<CountedPlan> make_counted(std::string_view script, const std::stop_token& caller,
-                                       std::shared_ptr<Account> account) {
+Result<CountedPlan> make_counted(std::string_view script, const std::stop_token& caller,
+                                 std::shared_ptr<Account> account) {
   CountedPlan made{TRY(memory_for(script, std::move(account))), nullptr};
   TRY(check_wanted(caller));
-  const auto parsed = TRY(cypher::parse_script(script));
+  const auto parsed = cypher::parse_script(script);
+  if (!parsed) return fail(syntax_error(script, parsed.error()));
   TRY(check_wanted(caller));
-  made.plan = TRY(cypher::plan_script(parsed, cypher::VectorScans::kExact));
+  made.plan = TRY(cypher::plan_script(*parsed, cypher::VectorScans::kExact));
   return made;
 }
 
@@ -45,9 +54,9 @@ std::shared_ptr<const Plan> whole(CountedPlan made) {
 
 }  // namespace
 
-EngineResult<std::shared_ptr<const Plan>> make_plan(std::string_view script,
-                                                    const std::stop_token& caller,
-                                                    std::shared_ptr<Account> account) {
+Result<std::shared_ptr<const Plan>> make_plan(std::string_view script,
+                                              const std::stop_token& caller,
+                                              std::shared_ptr<Account> account) {
   return whole(TRY(make_counted(script, caller, std::move(account))));
 }
 
@@ -56,9 +65,9 @@ bool may_write(std::string_view script) {
   return !memory || cypher::query_is_write(script);
 }
 
-EngineResult<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view script,
-                                                          const std::stop_token& caller,
-                                                          std::shared_ptr<Account> account) {
+Result<std::shared_ptr<const Plan>> PlanCache::plan(std::string_view script,
+                                                    const std::stop_token& caller,
+                                                    std::shared_ptr<Account> account) {
   {
     ReadLock lock(mutex_);
     const auto found = plans_.find(script);

@@ -13,15 +13,15 @@
 #include "base/ledger.h"
 #include "base/threads/mutex.h"
 #include "cypher/planner.h"
-#include "exec/engine_error.h"
+#include "exec/error.h"
 
 namespace kelbrant::exec {
 
 // Parses and plans a script for any shard. A large plan counts as memory of `account` as long as it
 // lives (query_memory.h), so too large a script is an error. Fails once `caller` is stopped.
-EngineResult<std::shared_ptr<const cypher::Plan>> make_plan(std::string_view script,
-                                                            const std::stop_token& caller = {},
-                                                            std::shared_ptr<Account> account = {});
+Result<std::shared_ptr<const cypher::Plan>> make_plan(std::string_view script,
+                                                      const std::stop_token& caller = {},
+                                                      std::shared_ptr<Account> account = {});
 
 // Whether the script changes the graph. True also if it cannot be parsed or is too large.
 bool may_write(std::string_view script);
@@ -32,9 +32,9 @@ class PlanCache {
   explicit PlanCache(size_t max_bytes = 16 << 20) : max_bytes_(max_bytes) {}
 
   // Errors are not cached.
-  EngineResult<std::shared_ptr<const cypher::Plan>> plan(std::string_view script,
-                                                         const std::stop_token& caller = {},
-                                                         std::shared_ptr<Account> account = {})
+  Result<std::shared_ptr<const cypher::Plan>> plan(std::string_view script,
+                                                   const std::stop_token& caller = {},
+                                                   std::shared_ptr<Account> account = {})
       EXCLUDES(mutex_);
 
  private:

@@ -1,5 +1,7 @@
 #include "exec/query_memory.h"
 
+#include <fmt/core.h>
+
 #include "storage/budget.h"
 
 namespace kelbrant::exec {
@@ -17,8 +19,11 @@ QueryMemory::QueryMemory(std::shared_ptr<Account> account)
 
 Result<> QueryMemory::refuse(uint64_t bytes) const {
   const uint64_t most = held_.account().ledger().size() / 2;
-  if (held_.held() + bytes > most) return fail(ExecError::query_too_large(most));
-  return fail(ExecError::too_many_large_queries());
+  return fail(
+      Error(Error::kResourceExhausted,
+            held_.held() + bytes > most
+                ? fmt::format("the query keeps more than {} MiB in memory at a time", most >> 20)
+                : "too many large queries at a time"));
 }
 
 }  // namespace kelbrant::exec

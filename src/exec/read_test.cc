@@ -327,7 +327,7 @@ TEST_F(Reads, DamageIsAnErrorAndNoShorterAnswer) {
     ExecContext context = this->context();
     const auto table = execute(plan_of(script)->statements()[0], context);
     ASSERT_FALSE(table) << script;
-    EXPECT_EQ(table.error().graph_kind(), graph::GraphError::Kind::kDecode) << script;
+    EXPECT_EQ(table.error().code(), Error::kDamaged) << script;
   }
 }
 

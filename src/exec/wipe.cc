@@ -10,6 +10,7 @@
 #include "base/clock.h"
 #include "graph/apply/packs/records.h"
 #include "graph/learning/transitions.h"
+#include "raft/error.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -34,7 +35,7 @@ constexpr int kMaxPasses = 5;
 
 // The size of the record that is deleted with a row; nothing if the row is to stay.
 using Size = std::optional<size_t>;
-using Choice = std::function<graph::Result<Size>(rivize::Txn& txn, ByteView key, ByteView value)>;
+using Choice = std::function<Result<Size>(rivize::Txn& txn, ByteView key, ByteView value)>;
 
 struct Rows {
   Cf family;
@@ -52,7 +53,7 @@ class Eraser {
 
   // Calls `visit` for each chosen row. `visit` may delete rows.
   template <typename Visit>
-  EngineResult<> for_each(const Rows& rows, Visit visit) {
+  Result<> for_each(const Rows& rows, Visit visit) {
     std::vector<std::pair<Bytes, size_t>> page;
     do {
       const Bytes last = page.empty() ? Bytes() : std::move(page.back().first);
@@ -63,18 +64,18 @@ class Eraser {
     return {};
   }
 
-  EngineResult<> erase(const Rows& rows) {
+  Result<> erase(const Rows& rows) {
     return for_each(rows, [&](ByteView key, size_t size) { return add(rows, key, size); });
   }
 
-  EngineResult<> add(const Rows& rows, ByteView key, size_t size = 0) {
+  Result<> add(const Rows& rows, ByteView key, size_t size = 0) {
     waiting_.push_back({rows.family, Bytes(key), rows.choose});
     waiting_bytes_ += size;
     if (waiting_.size() < kMostRows && waiting_bytes_ < kMostBytes) return {};
     return flush();
   }
 
-  EngineResult<> flush() {
+  Result<> flush() {
     if (waiting_.empty()) return {};
     const bool is_of_pack = origin_ == pb::WriteOrigin::kPackCleanup;
     const CommitMode mode = is_of_pack ? CommitMode::kPackCleanup : CommitMode::kForeground;
@@ -98,7 +99,7 @@ class Eraser {
   // Lists the next chosen rows after the key `last`.
   Result<> list(const Rows& rows, ByteView last, std::vector<std::pair<Bytes, size_t>>& page) {
     rivize::Txn txn = engine_.store().begin();
-    const auto visit = [&](ByteView key, ByteView value) -> graph::Result<Walk> {
+    const auto visit = [&](ByteView key, ByteView value) -> Result<Walk> {
       const Size size = rows.choose ? TRY(rows.choose(txn, key, value)) : Size(0);
       if (size) page.emplace_back(key, *size);
       return page.size() < kMostRows ? Walk::kContinue : Walk::kStop;
@@ -116,7 +117,8 @@ class Eraser {
 
   // Chooses the rows again, since others may have written since they were listed.
   Result<std::optional<pb::EffectsBatch>> build(const storage::Store& store) const {
-    if (engine_.applier().term() != term_) return fail(graph::ApplyError::lost_leadership());
+    if (engine_.applier().term() != term_)
+      return fail(raft::Error(raft::Error::Kind::kSteppedDown));
     std::vector<pb::WipeRows> parts;
     rivize::Txn txn = store.begin();
     for (const Row& row : waiting_) {
@@ -157,7 +159,7 @@ class GroupWipe {
         digest_(storage::group_digest(group_id)),
         eraser_(engine, term, pb::WriteOrigin::kNormal, group_id) {}
 
-  EngineResult<> graph() {
+  Result<> graph() {
     uint64_t erased = 0;
     int passes = 0;
     do {
@@ -174,13 +176,13 @@ class GroupWipe {
     return {};
   }
 
-  EngineResult<> checkpoints() {
+  Result<> checkpoints() {
     TRY(erase<pb::EnrichCheckpointHeaderProjection>(Cf::kEnrichment, all_));
     return eraser_.flush();
   }
 
-  EngineResult<> dreams() {
-    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
+  Result<> dreams() {
+    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> Result<Size> {
       const auto job = wire::decode<pb::DreamJobScopeProjection>(row);
       const std::string* group = job && job->scope ? job->scope->target.group_id() : nullptr;
       return group && *group == group_id_ ? Size(row.size()) : std::nullopt;
@@ -190,12 +192,12 @@ class GroupWipe {
     return eraser_.flush();
   }
 
-  EngineResult<> vectors() {
+  Result<> vectors() {
     TRY(eraser_.erase({Cf::kVVec, all_, choose_by_element(), true}));
     return eraser_.flush();
   }
 
-  EngineResult<> postings() {
+  Result<> postings() {
     const Key lengths = Key::of(shard_, keys::tag::Stat::kDocLength);
     TRY(eraser_.erase({Cf::kTStat, lengths, choose_by_element(), true}));
     return eraser_.flush();
@@ -203,9 +205,9 @@ class GroupWipe {
 
  private:
   template <typename Record>
-  EngineResult<> erase(Cf family, const Key& prefix) {
+  Result<> erase(Cf family, const Key& prefix) {
     if (group_id_.empty()) return eraser_.erase({family, prefix});
-    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
+    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> Result<Size> {
       const auto record = TRY(wire::decode<Record>(row));
       return record.group_id == group_id_ ? Size(row.size()) : std::nullopt;
     };
@@ -213,17 +215,17 @@ class GroupWipe {
   }
 
   // A session's turns do not name their group; an index does, once the session has no checkpoints.
-  EngineResult<> sessions() {
+  Result<> sessions() {
     if (group_id_.empty()) return erase_all({Cf::kSessionBuffer});
     const Rows sessions{Cf::kXRange, keys::detached_session_prefix(shard_, group_id_)};
-    return eraser_.for_each(sessions, [&](ByteView key, size_t size) -> EngineResult<> {
+    return eraser_.for_each(sessions, [&](ByteView key, size_t size) -> Result<> {
       const Uuid16 session = *keys::trailing_uuid(key);
       TRY(eraser_.erase({Cf::kSessionBuffer, keys::session_prefix(shard_, session)}));
       return eraser_.add(sessions, key, size);
     });
   }
 
-  EngineResult<> elements() {
+  Result<> elements() {
     const Rows edges{Cf::kGEdge, all_, choose_elements<pb::EdgeAccessProjection>()};
     TRY(eraser_.for_each(listed(edges, ElementKind::kEdge), [&](ByteView key, size_t size) {
       return eraser_.add(edges, keys::edge_key(shard_, *keys::trailing_uuid(key)), size);
@@ -231,7 +233,7 @@ class GroupWipe {
     TRY(eraser_.flush());
     const Rows nodes{Cf::kGNode, all_, choose_elements<pb::NodeAccessProjection>()};
     return eraser_.for_each(
-        listed(nodes, ElementKind::kNode), [&](ByteView key, size_t size) -> EngineResult<> {
+        listed(nodes, ElementKind::kNode), [&](ByteView key, size_t size) -> Result<> {
           const Uuid16 node = *keys::trailing_uuid(key);
           TRY(detach(node));
           TRY(eraser_.erase({Cf::kOrdTree, keys::ord_tree_parent_prefix(shard_, node)}));
@@ -242,8 +244,7 @@ class GroupWipe {
   // The rows that list the group's elements. For all groups, the elements themselves.
   Rows listed(const Rows& elements, ElementKind kind) const {
     if (group_id_.empty()) return elements;
-    const auto choose = [this, elements](rivize::Txn& txn, ByteView key,
-                                         ByteView) -> graph::Result<Size> {
+    const auto choose = [this, elements](rivize::Txn& txn, ByteView key, ByteView) -> Result<Size> {
       const Key element = keys::uuid_key(shard_, *keys::trailing_uuid(key));
       const auto row = TRY(txn.find(engine_.store()[elements.family], element));
       return row ? elements.choose(txn, element, *row) : Size();
@@ -252,20 +253,20 @@ class GroupWipe {
   }
 
   // Edges are deleted before their node: with it, they might be too many for a batch.
-  EngineResult<> detach(const Uuid16& node) {
-    const auto choose = [node](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
+  Result<> detach(const Uuid16& node) {
+    const auto choose = [node](rivize::Txn&, ByteView, ByteView row) -> Result<Size> {
       const auto edge = TRY(wire::decode<pb::EdgeEndsProjection>(row));
       const bool is_incident = edge.src == node.view() || edge.dst == node.view();
       return is_incident ? Size(row.size()) : std::nullopt;
     };
     const Rows edges{Cf::kGEdge, all_, choose};
     const Rows incident{Cf::kGEdgeIncidence, keys::endpoint_incidence_prefix(shard_, node)};
-    return eraser_.for_each(incident, [&](ByteView key, size_t) -> EngineResult<> {
+    return eraser_.for_each(incident, [&](ByteView key, size_t) -> Result<> {
       return eraser_.add(edges, keys::edge_key(shard_, *keys::trailing_uuid(key)));
     });
   }
 
-  EngineResult<> rest_of_group() {
+  Result<> rest_of_group() {
     TRY(eraser_.erase({Cf::kXRange, keys::unique_entity_prefix(shard_, group_id_)}));
     TRY(erase<pb::PutPackForkMarker>(Cf::kPackIndex, fork_markers_));
     TRY(eraser_.erase({Cf::kCoherence, keys::coherence_key(shard_, digest_)}));
@@ -274,7 +275,7 @@ class GroupWipe {
     return replies();
   }
 
-  EngineResult<> rest_of_all_groups() {
+  Result<> rest_of_all_groups() {
     for (const uint16_t index : {keys::kDetachedSessionIndex, keys::kUniqueEntityIndex}) {
       TRY(eraser_.erase({Cf::kXRange, keys::range_prefix(shard_, index)}));
     }
@@ -286,8 +287,8 @@ class GroupWipe {
   }
 
   // Otherwise a repeated request would be answered as if its work were still there.
-  EngineResult<> replies() {
-    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> graph::Result<Size> {
+  Result<> replies() {
+    const auto choose = [this](rivize::Txn&, ByteView, ByteView row) -> Result<Size> {
       const auto reply = TRY(wire::decode<pb::DedupEntry>(row));
       if (!reply.request) return std::nullopt;
       const bool is_in_group = group_id_.empty() || reply.request->group_id == group_id_;
@@ -296,13 +297,13 @@ class GroupWipe {
     return eraser_.erase({Cf::kSDedup, all_, choose});
   }
 
-  EngineResult<> erase_all(std::initializer_list<Cf> families) {
+  Result<> erase_all(std::initializer_list<Cf> families) {
     for (const Cf family : families) TRY(eraser_.erase({family, all_}));
     return {};
   }
 
   template <typename Access>
-  graph::Result<Size> size_if_chosen(ByteView row) const {
+  Result<Size> size_if_chosen(ByteView row) const {
     const auto element = TRY(wire::decode<Access>(row));
     const bool is_in_group = group_id_.empty() || element.group_id == group_id_;
     return is_in_group && !graph::is_of_pack(element.acl_tag) ? Size(row.size()) : std::nullopt;
@@ -315,7 +316,7 @@ class GroupWipe {
 
   // For rows whose keys end with an element.
   Choice choose_by_element() const {
-    return [this](rivize::Txn& txn, ByteView key, ByteView) -> graph::Result<Size> {
+    return [this](rivize::Txn& txn, ByteView key, ByteView) -> Result<Size> {
       const auto element = keys::trailing_uuid(key);
       if (!element) return std::nullopt;
       const Key row = keys::uuid_key(shard_, *element);
@@ -345,12 +346,12 @@ std::optional<std::string_view> wiped_graph(const pb::Effect& effect) {
 }
 
 // Otherwise a new leader would miss rows that it has not applied yet.
-EngineResult<> apply_all_committed(Engine& engine) {
+Result<> apply_all_committed(Engine& engine) {
   TRY(engine.begin_read(ReadConsistency::linearizable()));
   return {};
 }
 
-EngineResult<> run(Engine& engine, uint64_t term, const pb::Effect& effect) {
+Result<> run(Engine& engine, uint64_t term, const pb::Effect& effect) {
   if (const auto group_id = wiped_graph(effect)) return GroupWipe(engine, term, *group_id).graph();
   const pb::WipeData& data = *effect.op.wipe_data();
   switch (data.category) {
@@ -375,13 +376,13 @@ bool is_wipe(const pb::EffectsBatch& batch) {
   });
 }
 
-graph::Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe) {
+Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe) {
   const std::optional<std::string_view> group_id = wiped_graph(wipe);
   if (!group_id || !TRY(graph::has_pack_records(store, shard, *group_id))) return {};
-  return fail(graph::GraphError::immutable_pack_record());
+  return fail(graph::immutable_pack_record());
 }
 
-EngineResult<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch) {
+Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch) {
   // Whoever got no answer asks again, while the first attempt may still be at work. If the second
   // was answered before that ends, the first would delete what has been stored since. On this node
   // they take turns; if another leads meanwhile, the term ends the first, even while it waits.
@@ -389,20 +390,18 @@ EngineResult<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBat
   const Turns::Turn turn(engine.wipes(), wire::encode(pb::EffectsBatch{.effects = batch.effects}));
   TRY(apply_all_committed(engine));
   for (const pb::Effect& effect : batch.effects) {
-    if (const auto checked = check_wipe(engine.store(), engine.shard(), effect); !checked) {
-      return fail(ExecError(checked.error()));
-    }
+    TRY(check_wipe(engine.store(), engine.shard(), effect));
     TRY(run(engine, term, effect));
   }
   return graph::ApplyReply{engine.applier().current_index(),
                            static_cast<uint32_t>(batch.effects.size())};
 }
 
-EngineResult<> wipe_pack(Engine& engine, uint64_t scope) {
+Result<> wipe_pack(Engine& engine, uint64_t scope) {
   const uint64_t term = engine.applier().term();
   TRY(apply_all_committed(engine));
   const uint32_t shard = engine.shard();
-  const auto choose = [&](rivize::Txn& txn, ByteView key, ByteView) -> graph::Result<Size> {
+  const auto choose = [&](rivize::Txn& txn, ByteView key, ByteView) -> Result<Size> {
     const auto listed = keys::parse_pack_record_key(key);
     if (!listed) return Size(0);
     const Cf family = listed->kind == storage::ElementKind::kNode ? Cf::kGNode : Cf::kGEdge;

@@ -18,13 +18,13 @@ bool is_wipe(const pb::EffectsBatch& batch);
 
 // Fails with `ImmutablePackRecord` if the wipe of a graph would meet records of installed packs,
 // which no wipe deletes.
-graph::Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe);
+Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe);
 
 // Checks and runs each wipe of the batch; the batch itself is not committed. Afterwards, all that
 // they name and that existed at the call is gone.
-EngineResult<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch);
+Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch);
 
 // Deletes the records of a pack, and its file.
-EngineResult<> wipe_pack(Engine& engine, uint64_t scope);
+Result<> wipe_pack(Engine& engine, uint64_t scope);
 
 }  // namespace kelbrant::exec

@@ -32,7 +32,7 @@ class Shard {
     must(engine->commit(CommitMode::kBackground, {.effects = std::move(effects)}));
   }
 
-  EngineResult<graph::ApplyReply> wipe(pb::Effect effect) const {
+  Result<graph::ApplyReply> wipe(pb::Effect effect) const {
     return commit_wipe(*engine, {.effects = {std::move(effect)}});
   }
 
@@ -237,8 +237,7 @@ TEST(Wipe, IsRefusedWhereItWouldMeetAPack) {
   for (const std::string group : {"", "pack:x"}) {
     const auto refused = shard.wipe(wipe_group(group));
     ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().exec_error()->graph_kind(),
-              graph::GraphError::Kind::kImmutablePackRecord);
+    EXPECT_EQ(refused.error().code(), Error::kRejected);
   }
   EXPECT_EQ(shard.rows(), before);
   EXPECT_OK(shard.wipe(wipe_group("pack:y")));

@@ -21,7 +21,7 @@ TEST(Documentation, TheExamplesGiveWhatIsPrintedUnderThem) {
   const TempDir dir;
   const auto engine = must(Engine::open(dir.path()));
   check_text_cases("docs/cypher.md", [&](std::string_view script) -> std::string {
-    const EngineResult<ExecOutcome> outcome = engine->execute(script);
+    const Result<ExecOutcome> outcome = engine->execute(script);
     if (!outcome) return outcome.error().message();
     return outcome->columns.empty() ? "done" : shown(Table{outcome->columns, outcome->rows});
   });

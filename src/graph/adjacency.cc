@@ -21,19 +21,19 @@ bool is_marker(std::optional<ByteView> row) { return row && row->empty(); }
 
 Result<EdgeEnds> parse_stored_ends(ByteView row, const Uuid16& edge) {
   if (row.size() > kMaxRecordSize) {
-    return fail(GraphError::malformed("stored edge exceeds maximum encoded size"));
+    return fail(malformed("stored edge exceeds maximum encoded size"));
   }
   const auto record = TRY(wire::decode<pb::EdgeEndsProjection>(row));
   const std::optional<Uuid16> uuid = Uuid16::from_bytes(record.edge_uuid);
   const std::optional<Uuid16> src = Uuid16::from_bytes(record.src);
   const std::optional<Uuid16> dst = Uuid16::from_bytes(record.dst);
-  if (!uuid) return fail(GraphError::malformed("stored edge uuid is not 16 bytes"));
-  if (!src) return fail(GraphError::malformed("stored src uuid is not 16 bytes"));
-  if (!dst) return fail(GraphError::malformed("stored dst uuid is not 16 bytes"));
+  if (!uuid) return fail(malformed("stored edge uuid is not 16 bytes"));
+  if (!src) return fail(malformed("stored src uuid is not 16 bytes"));
+  if (!dst) return fail(malformed("stored dst uuid is not 16 bytes"));
   if (!std::in_range<uint16_t>(record.etype)) {
-    return fail(GraphError::malformed("stored edge type exceeds u16"));
+    return fail(malformed("stored edge type exceeds u16"));
   }
-  if (*uuid != edge) return fail(GraphError::malformed("g_edge key/record mismatch"));
+  if (*uuid != edge) return fail(malformed("g_edge key/record mismatch"));
   return EdgeEnds{*src, static_cast<uint16_t>(record.etype), *dst};
 }
 
@@ -123,7 +123,7 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
   size_t kept = 0;
   for (size_t i = 0; i < neighbors.size(); ++i) {
     if (caller.stop_requested()) {
-      return fail(rivize::Error(rivize::Error::Kind::kBusy, "nobody waits for the edges"));
+      return fail(Error(Error::kCancelled, "nobody waits for the edges"));
     }
     const Neighbor candidate = neighbors[i];
     const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}

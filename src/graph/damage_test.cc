@@ -107,7 +107,7 @@ TEST_F(Damage, AnExpansionFailsOrIsWholeWhicheverIncidenceBlockIsHit) {
     if (const auto neighbors = in_txn(expand_out, hub, std::nullopt, std::stop_token())) {
       EXPECT_EQ(neighbors->size(), kEdges) << offset;
     } else {
-      EXPECT_EQ(neighbors.error().engine_kind(), rivize::Error::Kind::kCorruption);
+      EXPECT_EQ(neighbors.error().code(), Error::kStorage);
       ++failures;
     }
     flip_and_reopen(Cf::kGEdgeIncidence, offset);

@@ -35,7 +35,7 @@ TEST_F(Dedup, APurgeTakesOnlyTheRowsItNames) {
 
 TEST_F(Dedup, AnUndecodableRowIsNoMiss) {
   store.put(Cf::kSDedup, keys::dedup_key(kShard, "request"), kUndecodable);
-  EXPECT_EQ(error_kind(in_txn(dedup::check, "request", 0)), GraphError::Kind::kDecode);
+  EXPECT_EQ(error_code(in_txn(dedup::check, "request", 0)), Error::kDamaged);
 }
 
 }  // namespace

@@ -11,7 +11,7 @@ Result<uint64_t> read_meta_number(rivize::Txn& txn, const Store& store, uint32_t
   const std::optional<ByteView> row = TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, tag)));
   if (!row) return 0;
   if (row->size() != sizeof(uint64_t)) {
-    return fail(GraphError::malformed(fmt::format("{} is not 8 bytes", name)));
+    return fail(malformed(fmt::format("{} is not 8 bytes", name)));
   }
   return load_le<uint64_t>(row->data());
 }

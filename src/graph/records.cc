@@ -53,7 +53,7 @@ Result<> scan_group(
       txn, store[Cf::kXGroup], prefix, start, [&](ByteView key, ByteView) -> Result<Walk> {
         const auto element = keys::trailing_uuid(key);
         if (!element) {
-          return fail(GraphError::malformed("key shorter than a uuid"));
+          return fail(malformed("key shorter than a uuid"));
         }
         page.push_back(keys::uuid_key(shard, *element));
         return page.size() < rivize::Txn::kPrefetchedKeys ? Walk::kContinue : visit_page();
@@ -69,7 +69,7 @@ Result<std::optional<Uuid16>> get_unique_entity(const Store& store, uint32_t sha
       TRY(txn.find(store[Cf::kXRange], keys::unique_entity_key(shard, group_id, name)));
   if (!entry) return std::nullopt;
   const std::optional<Uuid16> entity = Uuid16::from_bytes(*entry);
-  if (!entity) return fail(GraphError::malformed("uniqueness-index value is not 16 bytes"));
+  if (!entity) return fail(malformed("uniqueness-index value is not 16 bytes"));
   if (!TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, *entity)))) return std::nullopt;
   return entity;
 }

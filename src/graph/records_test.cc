@@ -20,7 +20,7 @@ TEST_F(Records, AreFoundByUuidInTheirOwnFamily) {
   EXPECT_EQ(must(in_txn(get_edge, node)), std::nullopt);
 
   store.put(Cf::kGNode, keys::node_key(kShard, node), kUndecodable);
-  EXPECT_EQ(error_kind(in_txn(get_node, node)), GraphError::Kind::kDecode);
+  EXPECT_EQ(error_code(in_txn(get_node, node)), Error::kDamaged);
 }
 
 TEST_F(Records, AGroupListsOnlyItsOwn) {

@@ -5,7 +5,7 @@
 
 #include <utility>
 
-#include "graph/error.h"
+#include "base/result.h"
 
 namespace kelbrant::graph {
 
@@ -14,8 +14,7 @@ template <typename Attempt>
 auto retry_conflicts(Attempt&& attempt) {
   while (true) {
     auto outcome = attempt();
-    const bool is_conflict =
-        !outcome && outcome.error().engine_kind() == rivize::Error::Kind::kConflict;
+    const bool is_conflict = !outcome && outcome.error().code() == Error::kAborted;
     if (!is_conflict) return outcome;
   }
 }

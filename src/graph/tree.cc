@@ -91,7 +91,7 @@ Result<std::vector<TreeChild>> tree_children(rivize::Txn& txn, const Store& stor
   std::vector<TreeChild> children;
   const auto list = [&](ByteView key, ByteView ordinal) -> Result<> {
     const std::optional<Uuid16> child = keys::ord_tree_child_from_key(key);
-    if (!child) return fail(GraphError::malformed("ord_tree key"));
+    if (!child) return fail(malformed("ord_tree key"));
     if (ordinal.size() == sizeof(uint32_t)) {
       children.push_back({*child, load_be<uint32_t>(ordinal.data())});
     }

@@ -30,20 +30,22 @@ const InferenceProfile* RoleRegistry::find_profile(std::string_view id) const {
   return found == profiles_.end() ? nullptr : &found->second;
 }
 
-RoleRegistry::Resolved<InferenceProfile> RoleRegistry::profile_for(const PipelineRole& role) const {
+kelbrant::Result<InferenceProfile> RoleRegistry::profile_for(const PipelineRole& role) const {
   const std::string name = role.canonical_name();
   const auto targets = assignments_.find(role);
   if (targets == assignments_.end() || targets->second.empty()) {
-    return fail(RoleResolveError(fmt::format("no profile is assigned to role {}", name)));
+    return fail(
+        Error(Error::kFailedPrecondition, fmt::format("no profile is assigned to role {}", name)));
   }
   const std::string& id = targets->second.front().profile_id;
   const InferenceProfile* profile = find_profile(id);
   if (profile == nullptr) {
-    return fail(
-        RoleResolveError(fmt::format("role {} is assigned to unknown profile {}", name, id)));
+    return fail(Error(Error::kFailedPrecondition,
+                      fmt::format("role {} is assigned to unknown profile {}", name, id)));
   }
   if (role.kind() == PipelineRole::kEmbedder && !profile->capabilities.embeddings) {
-    return fail(RoleResolveError(
+    return fail(Error(
+        Error::kFailedPrecondition,
         fmt::format("role {} requires embeddings, but profile {} has capabilities.embeddings=false",
                     name, id)));
   }

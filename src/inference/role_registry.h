@@ -24,15 +24,6 @@ struct UnprojectedAssignment {
   std::string reason;
 };
 
-class RoleResolveError {
- public:
-  explicit RoleResolveError(std::string text) : text_(std::move(text)) {}
-  const std::string& message() const { return text_; }
-
- private:
-  std::string text_;
-};
-
 struct RoleTarget {
   std::string profile_id;
   uint32_t weight = 1;  // never 0
@@ -46,9 +37,6 @@ using RoleAssignments = std::map<PipelineRole, std::vector<RoleTarget>>;
 class RoleRegistry {
  public:
   using Profiles = std::map<std::string, InferenceProfile, std::less<>>;  // by their ids
-
-  template <typename T>
-  using Resolved = kelbrant::Result<T, RoleResolveError>;
 
   // Replaces a profile of the same id. Assignments stay, also those that name it.
   void register_profile(InferenceProfile profile);
@@ -69,7 +57,7 @@ class RoleRegistry {
   const Profiles& profiles() const { return profiles_; }
 
   // The first target's profile.
-  Resolved<InferenceProfile> profile_for(const PipelineRole& role) const;
+  kelbrant::Result<InferenceProfile> profile_for(const PipelineRole& role) const;
 
   void set_unprojected(std::vector<UnprojectedAssignment> assignments);
   const std::vector<UnprojectedAssignment>& unprojected() const { return unprojected_; }

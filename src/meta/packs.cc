@@ -51,8 +51,8 @@ Result<bool> has_room_for(Txn& txn, const Store& store, const pb::PackMount& mou
   return page.rows.size() < kMaxMounts;
 }
 
-std::unexpected<graph::GraphError> mismatch(std::string_view text) {
-  return fail(graph::GraphError(rivize::Error(rivize::Error::Kind::kUnknown, std::string(text))));
+std::unexpected<Error> mismatch(std::string_view text) {
+  return fail(Error(rivize::Error(rivize::Error::Kind::kUnknown, std::string(text))));
 }
 
 // Takes rows until the page is full, and notes whether more follow.

@@ -23,7 +23,6 @@
 
 namespace kelbrant::meta {
 
-using graph::Result;
 using rivize::Txn;
 using storage::Store;
 

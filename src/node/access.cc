@@ -22,13 +22,14 @@ namespace kelbrant::node {
 namespace {
 
 // The key that seals the documents' keys on a node without a cluster.
-ConfigResult<Blake3Key> sealing_key() {
+Result<Blake3Key> sealing_key() {
   constexpr std::string_view kBuiltIn = "kelbrant built-in document key 1";
   const std::string digits = settings::startup_text("authz.doc_seal_key");
   const auto bytes = digits.empty() ? Bytes(kBuiltIn) : from_hex(digits);
   Blake3Key key;
   if (!bytes || bytes->size() != key.size()) {
-    return fail(ConfigError("KELBRANT_DOC_SEAL_KEY must be 64 hexadecimal digits"));
+    return fail(
+        Error(Error::kInvalidArgument, "KELBRANT_DOC_SEAL_KEY must be 64 hexadecimal digits"));
   }
   std::ranges::copy(*bytes, key.begin());
   return key;
@@ -48,7 +49,7 @@ pb::MetaCommand first_key() {
 
 }  // namespace
 
-StartResult<> offer_document_sealer(Node& node) {
+Result<> offer_document_sealer(Node& node) {
   if (const auto& meta = node.handles.meta) {
     node.handles.document_sealer = std::make_shared<const authz::MetaKeyringSealer>(
         std::make_shared<const meta::MetaKeyring>(meta->store));
@@ -70,7 +71,7 @@ void draw_first_cluster_key(Node& node) {
       });
 }
 
-StartResult<> close_gate(Node& node) {
+Result<> close_gate(Node& node) {
   const ClusterConfig& cluster = node.config.cluster;
   const auto custodian = TRY(cluster.custodian_anchor());
   const auto& engine = node.shards.front();

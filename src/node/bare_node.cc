@@ -7,12 +7,12 @@
 
 namespace kelbrant::node {
 
-StartResult<> open_bare_node(Node& node) {
+Result<> open_bare_node(Node& node) {
   const NodeConfig& config = node.config;
   auto engine = exec::Engine::open(config.data_dir);
   if (!engine) {
-    return fail(StartError(
-        fmt::format("failed to open store at {}: {}", config.data_dir, engine.error().message())));
+    return fail(Error(Error::kInternal, fmt::format("failed to open store at {}: {}",
+                                                    config.data_dir, engine.error().message())));
   }
   node.shards = {*engine};
   node.handles.coordinator = std::make_shared<cluster::Coordinator>(*engine);

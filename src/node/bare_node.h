@@ -8,6 +8,6 @@
 namespace kelbrant::node {
 
 // To be called before `bring_up`.
-StartResult<> open_bare_node(Node& node);
+Result<> open_bare_node(Node& node);
 
 }  // namespace kelbrant::node

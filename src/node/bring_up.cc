@@ -30,7 +30,7 @@ void print_tls_status(const raft::NodeTls* tls, const std::string& data_dir) {
 }
 
 // Each part may use those above it.
-StartResult<> start_parts(Node& node) {
+Result<> start_parts(Node& node) {
   const bool in_cluster = node.handles.host != nullptr;
 
   // Who belongs to the cluster, and which node does what.
@@ -87,7 +87,7 @@ Node::~Node() {
   while (!workers.empty()) workers.pop_back();
 }
 
-StartResult<std::unique_ptr<edge::Server>> bring_up(Node& node) {
+Result<std::unique_ptr<edge::Server>> bring_up(Node& node) {
   print_tls_status(node.tls.get(), node.config.data_dir);
   log_line("kelbrant {}", build_info::line());
   edge::Listener listener = TRY(edge::Listener::bind(node.config.listen));

@@ -9,13 +9,13 @@
 #include <utility>
 #include <vector>
 
+#include "base/result.h"
 #include "edge/routes.h"
 #include "edge/server.h"
 #include "exec/engine.h"
 #include "meta/meta_handle.h"
 #include "node/cluster_config.h"
 #include "node/console_server.h"
-#include "node/start_error.h"
 #include "service/methods.h"
 #include "settings/resolver.h"
 
@@ -56,6 +56,6 @@ struct Node {
 };
 
 // Binds the port, starts the parts and serves. The node must outlive the server.
-StartResult<std::unique_ptr<edge::Server>> bring_up(Node& node);
+Result<std::unique_ptr<edge::Server>> bring_up(Node& node);
 
 }  // namespace kelbrant::node

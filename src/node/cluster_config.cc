@@ -19,7 +19,7 @@
 namespace kelbrant::node {
 namespace {
 
-ConfigError error(std::string message) { return ConfigError(std::move(message)); }
+Error error(std::string message) { return {Error::kInvalidArgument, std::move(message)}; }
 
 std::string message(const std::string& path, const authz::KeyFileError& error) {
   using Kind = authz::KeyFileError::Kind;
@@ -64,7 +64,7 @@ std::vector<std::string_view> list_items(std::string_view text) {
   return items;
 }
 
-ConfigResult<std::vector<Peer>> ClusterConfig::parse_peers(std::string_view text) {
+Result<std::vector<Peer>> ClusterConfig::parse_peers(std::string_view text) {
   std::vector<Peer> peers;
   for (const std::string_view item : list_items(text)) {
     const size_t equals = item.find('=');
@@ -79,7 +79,7 @@ ConfigResult<std::vector<Peer>> ClusterConfig::parse_peers(std::string_view text
   return peers;
 }
 
-ConfigResult<std::vector<uint64_t>> ClusterConfig::parse_meta_members(std::string_view text) {
+Result<std::vector<uint64_t>> ClusterConfig::parse_meta_members(std::string_view text) {
   std::vector<uint64_t> members;
   for (const std::string_view item : list_items(text)) {
     const std::optional<uint64_t> id = parse_decimal(item);
@@ -89,7 +89,7 @@ ConfigResult<std::vector<uint64_t>> ClusterConfig::parse_meta_members(std::strin
   return members;
 }
 
-ConfigResult<authz::Ed25519PublicKey> ClusterConfig::parse_custodian_pubkey(std::string_view text) {
+Result<authz::Ed25519PublicKey> ClusterConfig::parse_custodian_pubkey(std::string_view text) {
   if (text.starts_with("0x")) text.remove_prefix(2);
   authz::Ed25519PublicKey key;
   if (text.size() != 2 * key.size()) {
@@ -121,7 +121,7 @@ uint32_t ClusterConfig::owner_shard_count() const {
   return meta_members.empty() ? 1 : std::max<uint32_t>(peers.size(), 1);
 }
 
-ConfigResult<std::optional<authz::Ed25519PublicKey>> ClusterConfig::custodian_anchor() const {
+Result<std::optional<authz::Ed25519PublicKey>> ClusterConfig::custodian_anchor() const {
   if (custodian_pubkey && !authz::is_ed25519_public_key(*custodian_pubkey)) {
     return fail(error(
         "custodian pubkey is not a valid Ed25519 key: its bytes are not a point of the curve"));
@@ -129,7 +129,7 @@ ConfigResult<std::optional<authz::Ed25519PublicKey>> ClusterConfig::custodian_an
   return custodian_pubkey;
 }
 
-ConfigResult<std::optional<authz::Ed25519SigningKey>> ClusterConfig::custodian_signing_key() const {
+Result<std::optional<authz::Ed25519SigningKey>> ClusterConfig::custodian_signing_key() const {
   if (!custodian_key) return std::nullopt;
   const std::string& path = *custodian_key;
   struct stat info{};
@@ -151,7 +151,7 @@ ConfigResult<std::optional<authz::Ed25519SigningKey>> ClusterConfig::custodian_s
   return *key;
 }
 
-ConfigResult<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(
+Result<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(
     const std::string& data_dir) const {
   if (!has_tls()) return nullptr;
   raft::TlsResult<std::shared_ptr<const raft::NodeTls>> material;
@@ -172,7 +172,7 @@ ConfigResult<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(
   return std::move(*material);
 }
 
-ConfigResult<> ClusterConfig::check_peers_allowed() const {
+Result<> ClusterConfig::check_peers_allowed() const {
   if (!has_gated_plaintext() || tls) return {};
   return fail(
       error("in plaintext, whoever reaches a node can pass for its peer and write past the access "

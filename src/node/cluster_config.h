@@ -12,7 +12,7 @@
 #include <vector>
 
 #include "authz/keys/ed25519.h"
-#include "node/config_error.h"
+#include "base/result.h"
 #include "raft/net/node_tls.h"
 
 namespace kelbrant::node {
@@ -44,13 +44,13 @@ using TlsSettings = std::variant<NoTls, AutoTls, ManualTls>;
 
 struct ClusterConfig {
   // "0=http://a:1,1=http://b:1"; empty pieces are skipped.
-  static ConfigResult<std::vector<Peer>> parse_peers(std::string_view text);
+  static Result<std::vector<Peer>> parse_peers(std::string_view text);
 
   // "0,1,2", likewise.
-  static ConfigResult<std::vector<uint64_t>> parse_meta_members(std::string_view text);
+  static Result<std::vector<uint64_t>> parse_meta_members(std::string_view text);
 
   // 64 hexadecimal digits, perhaps behind "0x".
-  static ConfigResult<authz::Ed25519PublicKey> parse_custodian_pubkey(std::string_view text);
+  static Result<authz::Ed25519PublicKey> parse_custodian_pubkey(std::string_view text);
 
   // Whether this node is one of a cluster that the user has described.
   bool names_a_cluster() const { return node_id || !peers.empty() || !meta_members.empty(); }
@@ -63,14 +63,14 @@ struct ClusterConfig {
   uint32_t owner_shard_count() const;
 
   // The custodian's public key, the root of all delegated rights. Without one the cluster is open.
-  ConfigResult<std::optional<authz::Ed25519PublicKey>> custodian_anchor() const;
+  Result<std::optional<authz::Ed25519PublicKey>> custodian_anchor() const;
 
   // From the custodian's key file, if one is named. An error if others than its owner can read it.
-  ConfigResult<std::optional<authz::Ed25519SigningKey>> custodian_signing_key() const;
+  Result<std::optional<authz::Ed25519SigningKey>> custodian_signing_key() const;
 
   // The node's certificate and what it trusts; null if TLS is off. Material that it mints goes into
   // the data directory.
-  ConfigResult<std::shared_ptr<const raft::NodeTls>> node_tls(const std::string& data_dir) const;
+  Result<std::shared_ptr<const raft::NodeTls>> node_tls(const std::string& data_dir) const;
 
   bool has_tls() const { return tls && !std::holds_alternative<NoTls>(*tls); }
 
@@ -78,7 +78,7 @@ struct ClusterConfig {
   bool has_gated_plaintext() const { return custodian_pubkey && !has_tls(); }
 
   // An error for such a node, which may have peers only if the operator has switched TLS off.
-  ConfigResult<> check_peers_allowed() const;
+  Result<> check_peers_allowed() const;
 
   // The host names of this node: the machine's, the one in its own entry of `peers`, and `sans`.
   std::vector<std::string> host_names() const;

@@ -93,8 +93,7 @@ Outcome<std::vector<raft::NodeId>> meta_voters(const ClusterConfig& cluster) {
 
 // The stored routing, or a first one. The flags only size a new cluster: once slots have owners,
 // those are the shards.
-meta::Result<pb::RoutingTable> first_routing(const storage::Store& meta,
-                                             const ClusterConfig& cluster) {
+Result<pb::RoutingTable> first_routing(const storage::Store& meta, const ClusterConfig& cluster) {
   rivize::Txn txn = meta.begin();
   if (auto stored = TRY(meta::build_routing_table(txn, meta))) return std::move(*stored);
   std::set<uint32_t> shards;
@@ -236,9 +235,10 @@ Outcome<> open(Node& node) {
 
 }  // namespace
 
-StartResult<> open_cluster_node(Node& node) {
-  const auto in_bring_up = [](const Outcome<>& done) -> StartResult<> {
-    if (!done) return fail(StartError("raft cluster bring-up failed: " + done.error().text));
+Result<> open_cluster_node(Node& node) {
+  const auto in_bring_up = [](const Outcome<>& done) -> Result<> {
+    if (!done)
+      return fail(Error(Error::kInternal, "raft cluster bring-up failed: " + done.error().text));
     return {};
   };
   TRY(in_bring_up(identify(node)));

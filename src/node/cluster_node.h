@@ -13,6 +13,6 @@
 namespace kelbrant::node {
 
 // Opens the groups, to be called before `bring_up`. They neither send nor receive anything yet.
-StartResult<> open_cluster_node(Node& node);
+Result<> open_cluster_node(Node& node);
 
 }  // namespace kelbrant::node

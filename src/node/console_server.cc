@@ -71,9 +71,8 @@ const Asset* Assets::get(std::string_view path) const {
   return found != files_.end() && found->path == wanted ? &*found : nullptr;
 }
 
-edge::ServeResult<std::shared_ptr<ConsoleServer>> ConsoleServer::start(std::string_view address,
-                                                                       Assets assets,
-                                                                       std::string_view node_url) {
+Result<std::shared_ptr<ConsoleServer>> ConsoleServer::start(std::string_view address, Assets assets,
+                                                            std::string_view node_url) {
   edge::Listener listener = TRY(edge::Listener::bind(address));
   return std::shared_ptr<ConsoleServer>(
       new ConsoleServer(std::move(listener), assets, page_for(assets, node_url)));

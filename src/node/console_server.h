@@ -18,9 +18,8 @@ namespace kelbrant::node {
 class ConsoleServer {
  public:
   // The console calls the node at the port of its URL, unless its user names another.
-  static edge::ServeResult<std::shared_ptr<ConsoleServer>> start(std::string_view address,
-                                                                 Assets assets,
-                                                                 std::string_view node_url);
+  static Result<std::shared_ptr<ConsoleServer>> start(std::string_view address, Assets assets,
+                                                      std::string_view node_url);
 
   // Sets what GET /metrics answers from now on, in the Prometheus text format. `page` is called for
   // each request, on several threads.

@@ -28,7 +28,7 @@ namespace kelbrant::node {
 namespace {
 
 using dream::LearningPublisher;
-using Shipped = exec::EngineResult<uint64_t>;  // how many effects
+using Shipped = Result<uint64_t>;  // how many effects
 
 constexpr std::chrono::seconds kPeriod(30);
 
@@ -202,14 +202,16 @@ void start_dreams(Node& node) {
   }
 }
 
-StartResult<> start_enrichment(Node& node) {
+Result<> start_enrichment(Node& node) {
   // An invalid schedule stops the node, or else it would run with another one than was asked for.
   const auto settings = enrich::EnrichSettings::from_environment();
   if (!settings) {
-    return fail(ConfigError(fmt::format(
-        "enrichment scheduler config is invalid: {}\n(KELBRANT_ENRICH_SCHEDULE=stream|batch; see "
-        "`kelbrant config export` for every enrich.* setting and its default)",
-        settings.error())));
+    return fail(
+        Error(Error::kInvalidArgument,
+              fmt::format("enrichment scheduler config is invalid: "
+                          "{}\n(KELBRANT_ENRICH_SCHEDULE=stream|batch; see "
+                          "`kelbrant config export` for every enrich.* setting and its default)",
+                          settings.error())));
   }
   for (const auto& engine : node.shards) {
     node.keep<enrich::EnrichmentDrainer>(

@@ -263,7 +263,7 @@ NodeMetrics::NodeMetrics(std::shared_ptr<const cluster::Coordinator> coordinator
 
 // Empty if they cannot be read. This is a scan, so scrapers share it.
 NodeMetrics::StateCounts NodeMetrics::count_checkpoints(const exec::Engine& engine) {
-  const auto count = [&engine]() -> graph::Result<StateCounts> {
+  const auto count = [&engine]() -> Result<StateCounts> {
     StateCounts counts;
     for (const auto& [state, rows] :
          TRY(graph::count_checkpoints_by_state(engine.store(), engine.shard()))) {

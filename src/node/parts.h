@@ -20,11 +20,11 @@ void settle(Node& node);                // waits until a cluster of one can serv
 // peers.cc
 void become_cluster_of_one(Node& node);  // what operators see of a node without a cluster
 void install_internal_keyring(Node& node);
-void keep_node_record(Node& node);      // registers this node's address and build
-StartResult<> watch_peers(Node& node);  // learns the addresses of the others
+void keep_node_record(Node& node);  // registers this node's address and build
+Result<> watch_peers(Node& node);   // learns the addresses of the others
 
 // settings_and_logs.cc
-StartResult<> offer_settings(Node& node);
+Result<> offer_settings(Node& node);
 void watch_retrieval_tuning(Node& node);  // the settings of searches
 void offer_prompts(Node& node);           // with the edits that the cluster has agreed on
 void serve_metrics(Node& node);           // on the console's port
@@ -39,9 +39,9 @@ void warm_up_embedder(Node& node);            // before the first client needs i
 void start_reembedding(Node& node);           // when the cluster gets another embedder
 
 // access.cc
-StartResult<> offer_document_sealer(Node& node);  // keeps the keys that prove who holds a document
-void draw_first_cluster_key(Node& node);          // later ones come from operators
-StartResult<> close_gate(Node& node);             // demands a right from the custodian
+Result<> offer_document_sealer(Node& node);  // keeps the keys that prove who holds a document
+void draw_first_cluster_key(Node& node);     // later ones come from operators
+Result<> close_gate(Node& node);             // demands a right from the custodian
 std::shared_ptr<const authz::RevocationSet> revocations(const Node& node);
 
 // packs.cc
@@ -53,8 +53,8 @@ void start_janitors(Node& node);             // delete expired replies and chall
 void start_search_learning(Node& node);      // what searches teach this node
 void start_dream_consolidation(Node& node);  // brings what the leader has learned to all replicas
 void start_dreams(Node& node);
-StartResult<> start_enrichment(Node& node);  // turns what is stored into knowledge
-void start_triggers(Node& node);             // tell subscribers what is close to their subjects
-void start_outbox_drainers(Node& node);      // deliver the copies of edges to other shards
+Result<> start_enrichment(Node& node);   // turns what is stored into knowledge
+void start_triggers(Node& node);         // tell subscribers what is close to their subjects
+void start_outbox_drainers(Node& node);  // deliver the copies of edges to other shards
 
 }  // namespace kelbrant::node

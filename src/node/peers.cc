@@ -127,7 +127,7 @@ void keep_node_record(Node& node) {
       });
 }
 
-StartResult<> watch_peers(Node& node) {
+Result<> watch_peers(Node& node) {
   ClusterWatcher watcher(node);
   watcher.look();  // before the port opens, or else nodes that have left could get in
   const ClusterConfig& cluster = node.config.cluster;

@@ -67,7 +67,7 @@ void offer_prompts(Node& node) {
       "spawn dod prompts refresher thread");
 }
 
-StartResult<> offer_settings(Node& node) {
+Result<> offer_settings(Node& node) {
   settings::Resolver::ClusterOverrides cluster;
   if (const auto meta = node.handles.meta) {
     cluster = [store = meta->store](std::string_view key) { return find_override(*store, key); };

@@ -41,4 +41,20 @@ std::string Error::message() const {
   std::unreachable();
 }
 
+Error::operator kelbrant::Error() const {
+  using Above = kelbrant::Error;
+  switch (kind_) {
+    case Kind::kNotLeader:
+      return {Above::kNotLeader, "raft proposal lost leadership"};
+    case Kind::kSteppedDown:
+      return Above::unclear(Above::kNotLeader, "raft proposal lost leadership");
+    case Kind::kGroupNotHosted:
+      return {Above::kNotLeader, "raft proposal used stale routing"};
+    case Kind::kRejected:
+      return {Above::kRejected, "raft consensus failed: " + message()};
+    default:
+      return Above::unclear(Above::kUnavailable, "raft consensus failed: " + message());
+  }
+}
+
 }  // namespace kelbrant::raft

@@ -49,6 +49,9 @@ class Error {
   Kind kind() const { return kind_; }
   std::string message() const;
 
+  // What it means for whoever has proposed a batch or asked for the newest state.
+  operator kelbrant::Error() const;
+
  private:
   Kind kind_;
   std::string detail_;

@@ -48,4 +48,9 @@ std::string Error::message() const {
   return fmt::format("{}: {}", heading(kind_), detail_);
 }
 
+Error::operator kelbrant::Error() const {
+  using Above = kelbrant::Error;
+  return {kind_ == Kind::kConflict ? Above::kAborted : Above::kStorage, message()};
+}
+
 }  // namespace kelbrant::rivize

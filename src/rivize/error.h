@@ -37,6 +37,9 @@ class Error {
   // The kind's text around the detail, such as "corruption: block: checksum mismatch".
   std::string message() const;
 
+  // For those above the engine, who act on fewer kinds.
+  operator kelbrant::Error() const;
+
  private:
   Kind kind_;
   std::string detail_;

@@ -15,9 +15,8 @@ edge::Result<> require_group_name(std::string_view method, std::string_view grou
                   method)));
 }
 
-graph::Result<std::optional<pb::NodeRecord>> claim_node(GroupWrite& write,
-                                                        const graph::Uuid16& uuid,
-                                                        const graph::Owner& owner) {
+Result<std::optional<pb::NodeRecord>> claim_node(GroupWrite& write, const graph::Uuid16& uuid,
+                                                 const graph::Owner& owner) {
   auto node = TRY(write.find_node(uuid));
   if (node && owner.owns(*node)) return node;
   for (pb::Effect& effect :

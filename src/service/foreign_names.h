@@ -16,8 +16,7 @@ edge::Result<> require_group_name(std::string_view method, std::string_view grou
 
 // The owner's node at an id that is computed from its name. If there is none, the caller has to add
 // it, and the batch removes whatever other owners have stored at this id.
-graph::Result<std::optional<pb::NodeRecord>> claim_node(GroupWrite& write,
-                                                        const graph::Uuid16& uuid,
-                                                        const graph::Owner& owner);
+Result<std::optional<pb::NodeRecord>> claim_node(GroupWrite& write, const graph::Uuid16& uuid,
+                                                 const graph::Owner& owner);
 
 }  // namespace kelbrant::service

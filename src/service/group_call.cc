@@ -7,27 +7,6 @@
 #include "wire/codec.h"
 
 namespace kelbrant::service {
-namespace {
-
-// Whether the failure is temporary, so that the client may try again.
-bool is_passing(const exec::EngineError& error) {
-  using Kind = exec::EngineError::Kind;
-  if (error.kind() == Kind::kReadBarrier || error.kind() == Kind::kSnapshotInstalling) return true;
-  const exec::ExecError* cause = error.exec_error();
-  if (!cause || !cause->apply_kind()) return false;
-  switch (*cause->apply_kind()) {
-    case graph::ApplyError::Kind::kConsensus:
-    case graph::ApplyError::Kind::kLostLeadership:
-    case graph::ApplyError::Kind::kStaleRouting:
-      return true;
-    case graph::ApplyError::Kind::kGraph:
-    case graph::ApplyError::Kind::kRejected:
-      return false;
-  }
-  return false;
-}
-
-}  // namespace
 
 edge::Result<> require(bool condition, std::string_view text) {
   if (!condition) return fail(edge::invalid_argument(std::string(text)));
@@ -66,21 +45,8 @@ edge::Result<std::shared_ptr<exec::Engine>> route_group(const edge::Call& call,
   return coordinator.route(group_id, access);
 }
 
-edge::Status engine_error_to_status(const exec::EngineError& error) {
-  if (const auto* leader = error.leader()) {
-    return cluster::not_leader_status(leader->node, leader->address);
-  }
-  const exec::ExecError* const cause = error.exec_error();
-  if (cause && cause->graph_kind() == graph::GraphError::Kind::kResourceLimit) {
-    return edge::resource_exhausted(error.message());
-  }
-  return is_passing(error) ? edge::unavailable(error.message()) : edge::internal(error.message());
-}
-
-edge::Result<rivize::Txn> begin_read(exec::Engine& engine) {
-  auto txn = engine.begin_read(exec::ReadConsistency::leader());
-  if (!txn) return fail(engine_error_to_status(txn.error()));
-  return std::move(*txn);
+Result<rivize::Txn> begin_read(exec::Engine& engine) {
+  return engine.begin_read(exec::ReadConsistency::leader());
 }
 
 edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::Engine& engine,
@@ -89,9 +55,9 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
   const graph::AclScope scope = read_scope(call);
   rivize::Txn txn = TRY(begin_read(engine));
   edge::Result<> room;
-  const auto read = [&]() -> graph::Result<std::vector<pb::NodeRecord>> {
+  const auto read = [&]() -> Result<std::vector<pb::NodeRecord>> {
     std::vector<pb::NodeRecord> nodes;
-    const auto add = [&](const graph::Uuid16&, ByteView row) -> graph::Result<storage::Walk> {
+    const auto add = [&](const graph::Uuid16&, ByteView row) -> Result<storage::Walk> {
       auto node = TRY(wire::decode<pb::NodeRecord>(row));
       if (!scope.admits(node)) return storage::Walk::kContinue;
       room = call.keep(sizeof(pb::NodeRecord) + 2 * row.size());

@@ -10,7 +10,6 @@
 #include <string_view>
 #include <type_traits>
 #include <utility>
-#include <variant>
 #include <vector>
 
 #include <fmt/core.h>
@@ -20,7 +19,6 @@
 #include "edge/call.h"
 #include "edge/status.h"
 #include "exec/engine.h"
-#include "graph/error.h"
 #include "graph/records.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
@@ -52,14 +50,12 @@ bool covers_group(const edge::Call& call, std::string_view group_id);
 edge::Result<> check_group(const edge::Call& call, std::string_view method,
                            std::string_view group_id);
 
-edge::Status engine_error_to_status(const exec::EngineError& error);
-
 // A consistent snapshot of the shard, as its leader has it now.
-edge::Result<rivize::Txn> begin_read(exec::Engine& engine);
+Result<rivize::Txn> begin_read(exec::Engine& engine);
 
 // A read that failed is INTERNAL; the text begins with what was being done.
 template <typename T>
-edge::Result<T> in_context(std::string_view what, graph::Result<T> result) {
+edge::Result<T> in_context(std::string_view what, Result<T> result) {
   if (!result) return fail(edge::internal(fmt::format("{}: {}", what, result.error().message())));
   return std::move(*result);
 }
@@ -70,38 +66,22 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
                                                         std::string_view what,
                                                         std::string_view group_id, uint16_t label);
 
-// Why a write was not built: the shard could not be read, or what it holds speaks against the
-// request. A refusal is the client's answer.
-class BuildError {
- public:
-  BuildError(graph::GraphError failure) : cause_(std::move(failure)) {}
-  BuildError(edge::Status refusal) : cause_(std::move(refusal)) {}
-
-  const graph::GraphError* failure() const { return std::get_if<graph::GraphError>(&cause_); }
-  const edge::Status* refusal() const { return std::get_if<edge::Status>(&cause_); }
-
- private:
-  std::variant<graph::GraphError, edge::Status> cause_;
-};
-
-template <typename T = void>
-using BuildResult = kelbrant::Result<T, BuildError>;
-
 // Builds a batch inside the write gate: what it reads cannot change until the batch is applied.
 class GroupWrite {
  public:
   explicit GroupWrite(exec::Engine& engine);
 
-  graph::Result<std::optional<pb::NodeRecord>> find_node(const graph::Uuid16& uuid) {
+  Result<std::optional<pb::NodeRecord>> find_node(const graph::Uuid16& uuid) {
     return graph::get_node(txn, store, shard, uuid);
   }
 
   void add(pb::Effect effect) { batch_.effects.push_back(std::move(effect)); }
 
-  // Drops what was added, as if nothing had been asked for.
-  void discard() { batch_.effects.clear(); }
-
-  pb::EffectsBatch take() { return std::move(batch_); }
+  // Nothing if nothing was added.
+  std::optional<pb::EffectsBatch> take() {
+    if (batch_.effects.empty()) return std::nullopt;
+    return std::move(batch_);
+  }
 
   const graph::Store& store;
   const uint32_t shard;
@@ -112,31 +92,21 @@ class GroupWrite {
   pb::EffectsBatch batch_;
 };
 
-// Commits what `build`, a `BuildResult<T>(GroupWrite&)`, adds to the batch, and returns its value
-// once that is durable and visible. An empty batch is committed too, as it is after a refusal; a
-// failure commits nothing. The call waits its turn among those for the same group.
+// Commits what `build`, an `edge::Result<T>(GroupWrite&)`, adds to the batch, and returns its value
+// once that is durable and visible. Nothing is committed if it fails or adds nothing. The call
+// waits its turn among those for the same group.
 template <typename Build>
-auto commit(exec::Engine& engine, std::string_view group_id, Build&& build) {
-  using Built = std::invoke_result_t<Build&, GroupWrite&>;
-  using Reply = edge::Result<typename Built::value_type>;
-  std::optional<Built> built;
-  const auto builder = [&](const graph::Store&, uint32_t) -> exec::Result<pb::EffectsBatch> {
+auto commit(exec::Engine& engine, std::string_view group_id, Build&& build)
+    -> std::invoke_result_t<Build&, GroupWrite&> {
+  std::optional<std::invoke_result_t<Build&, GroupWrite&>> built;
+  const auto builder = [&](const graph::Store&,
+                           uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
     GroupWrite write(engine);
-    built.emplace(build(write));
-    if (!*built) {
-      if (const auto* failure = built->error().failure()) return fail(exec::ExecError(*failure));
-      write.discard();
-    }
+    if (!built.emplace(build(write))) return std::nullopt;
     return write.take();
   };
-  const auto committed = engine.commit({exec::CommitMode::kForeground, group_id}, builder);
-  if (!committed) return Reply(fail(engine_error_to_status(committed.error())));
-  if (!*built) return Reply(fail(*built->error().refusal()));
-  if constexpr (std::is_void_v<typename Built::value_type>) {
-    return Reply();
-  } else {
-    return Reply(std::move(**built));
-  }
+  TRY(engine.commit({exec::CommitMode::kForeground, group_id}, builder));
+  return *std::move(built);
 }
 
 }  // namespace kelbrant::service

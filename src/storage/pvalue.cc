@@ -7,8 +7,10 @@
 namespace kelbrant::storage {
 namespace {
 
-using Error = PValueConversionError;
-using Converted = kelbrant::Result<Value, Error>;
+Error too_deep() {
+  return {Error::kDamaged,
+          fmt::format("PValue nesting exceeds the maximum decode depth of {}", kMaxValueDepth)};
+}
 
 struct ToPValue {
   pb::PValue operator()(Value::Null) const { return pb::PValue::null_value(true); }
@@ -37,25 +39,25 @@ struct ToPValue {
 };
 
 // `budget` is how many more lists and maps may be entered.
-Converted try_from_bounded(pb::PValue& value, uint32_t budget);
+Result<Value> try_from_bounded(pb::PValue& value, uint32_t budget);
 
-Converted from_list(pb::PList& list, uint32_t budget) {
-  if (budget == 0) return fail(Error{Error::Kind::kDepthExceeded});
+Result<Value> from_list(pb::PList& list, uint32_t budget) {
+  if (budget == 0) return fail(too_deep());
   Value::List out;
   out.reserve(list.items.size());
   for (pb::PValue& item : list.items) out.push_back(TRY(try_from_bounded(item, budget - 1)));
   return Value(std::move(out));
 }
 
-Converted from_map(pb::PMap& map, uint32_t budget) {
-  if (budget == 0) return fail(Error{Error::Kind::kDepthExceeded});
+Result<Value> from_map(pb::PMap& map, uint32_t budget) {
+  if (budget == 0) return fail(too_deep());
   Value::Map out;
   out.reserve(map.entries.size());
   for (auto& [key, value] : map.entries) out.emplace(key, TRY(try_from_bounded(value, budget - 1)));
   return Value(std::move(out));
 }
 
-Converted try_from_bounded(pb::PValue& value, uint32_t budget) {
+Result<Value> try_from_bounded(pb::PValue& value, uint32_t budget) {
   pb::PValue::Kind& kind = value.kind;
   if (kind.null_value()) return Value();
   if (const bool* flag = kind.bool_value()) return Value(*flag);
@@ -65,18 +67,13 @@ Converted try_from_bounded(pb::PValue& value, uint32_t budget) {
   if (const int64_t* us = kind.timestamp_us()) return Value(Timestamp{*us});
   if (pb::PList* list = kind.list_value()) return from_list(*list, budget);
   if (pb::PMap* map = kind.map_value()) return from_map(*map, budget);
-  return fail(Error{Error::Kind::kMissingKind});
+  return fail(Error(Error::kDamaged, "PValue has no `kind` set"));
 }
 
 }  // namespace
 
-std::string PValueConversionError::message() const {
-  if (kind == Kind::kMissingKind) return "PValue has no `kind` set";
-  return fmt::format("PValue nesting exceeds the maximum decode depth of {}", kMaxValueDepth);
-}
-
 pb::PValue to_pvalue(Value value) { return std::visit(ToPValue{}, value.variant()); }
 
-Converted from_pvalue(pb::PValue value) { return try_from_bounded(value, kMaxValueDepth); }
+Result<Value> from_pvalue(pb::PValue value) { return try_from_bounded(value, kMaxValueDepth); }
 
 }  // namespace kelbrant::storage

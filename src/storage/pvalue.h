@@ -4,7 +4,6 @@
 #pragma once
 
 #include <cstdint>
-#include <string>
 
 #include "base/result.h"
 #include "storage/value.h"
@@ -15,18 +14,10 @@ namespace kelbrant::storage {
 // How many lists and maps may lie inside each other. No decoded record nests as deep.
 inline constexpr uint32_t kMaxValueDepth = 128;
 
-struct PValueConversionError {
-  enum class Kind : uint8_t { kMissingKind, kDepthExceeded };
-
-  std::string message() const;
-
-  Kind kind;
-};
-
 // A record that holds the result may nest too deep to be decoded again; `wire::check` tells.
 pb::PValue to_pvalue(Value value);
 
 // Of several faults, the first in the order of the elements is reported.
-kelbrant::Result<Value, PValueConversionError> from_pvalue(pb::PValue value);
+Result<Value> from_pvalue(pb::PValue value);
 
 }  // namespace kelbrant::storage

@@ -28,6 +28,7 @@ class DecodeError {
   DecodeError(std::string_view context, std::string_view description);
 
   const std::string& message() const { return message_; }
+  operator Error() const { return {Error::kDamaged, message_}; }
   bool operator==(const DecodeError&) const = default;
 
  private:

@@ -5,8 +5,10 @@
 #include <cstdint>
 #include <string>
 #include <string_view>
+#include <utility>
 
 #include "base/bytes.h"
+#include "base/error.h"
 
 namespace kelbrant::wire {
 
@@ -35,6 +37,12 @@ enum class StatusCode : uint8_t {
 std::string_view name_of(StatusCode code);
 
 struct Status {
+  Status() = default;
+  Status(StatusCode code, std::string text, Bytes details = {})
+      : code(code), text(std::move(text)), details(std::move(details)) {}
+  // What a client is told of a failed read or write.
+  Status(const Error& error);
+
   StatusCode code = StatusCode::kOk;
   std::string text;
   Bytes details;  // one bare encoded record, such as a `RoutingError`; mostly empty

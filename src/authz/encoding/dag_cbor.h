@@ -23,6 +23,7 @@ class CborError {
   CborError(size_t offset, std::string_view problem, bool other_form = false);
 
   const std::string& message() const { return message_; }
+  operator Error() const { return {Error::kInvalidArgument, message_}; }
 
   // Whether the fault is only one of form: valid CBOR, but not canonical, as with unsorted keys.
   bool is_other_form() const { return other_form_; }

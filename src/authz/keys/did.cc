@@ -13,9 +13,9 @@
 namespace kelbrant::authz {
 namespace {
 
-constexpr KelbrantDidParseError kUnknownMethod("unknown DID method");
-constexpr KelbrantDidParseError kInvalidIdSegment("invalid did:kelbrant id segment");
-constexpr KelbrantDidParseError kInvalidDidKey("invalid did:key value");
+constexpr std::string_view kUnknownMethod = "unknown DID method";
+constexpr std::string_view kInvalidIdSegment = "invalid did:kelbrant id segment";
+constexpr std::string_view kInvalidDidKey = "invalid did:key value";
 
 constexpr std::string_view kGroupPrefix = "did:kelbrant:group:";
 constexpr std::string_view kContentPrefix = "did:kelbrant:content:";
@@ -63,25 +63,29 @@ std::optional<TaggedKey> from_base58(std::string_view text) {
   return bytes;
 }
 
+std::unexpected<Error> invalid(std::string_view problem) {
+  return fail(Error(Error::kInvalidArgument, std::string(problem)));
+}
+
 }  // namespace
 
-Result<KelbrantDid, KelbrantDidParseError> KelbrantDid::parse(std::string_view text) {
+Result<KelbrantDid> KelbrantDid::parse(std::string_view text) {
   for (const auto& [prefix, kind] :
        {std::pair(kGroupPrefix, Kind::kGroup), {kContentPrefix, Kind::kContent}}) {
     if (!text.starts_with(prefix)) continue;
     const std::optional<uint64_t> id = parse_decimal(text.substr(prefix.size()));
-    if (!id) return fail(kInvalidIdSegment);
+    if (!id) return invalid(kInvalidIdSegment);
     return KelbrantDid(kind, {}, *id);
   }
-  if (!text.starts_with(kKeyPrefix)) return fail(kUnknownMethod);
-  if (!text.starts_with(kKeyTextPrefix)) return fail(kInvalidDidKey);
+  if (!text.starts_with(kKeyPrefix)) return invalid(kUnknownMethod);
+  if (!text.starts_with(kKeyTextPrefix)) return invalid(kInvalidDidKey);
   const auto tagged = from_base58(text.substr(kKeyTextPrefix.size()));
   if (!tagged || !std::ranges::equal(kEd25519Tag, std::span(*tagged).first<2>())) {
-    return fail(kInvalidDidKey);
+    return invalid(kInvalidDidKey);
   }
   Ed25519PublicKey key;
   std::ranges::copy(std::span(*tagged).subspan<2>(), key.begin());
-  if (!is_ed25519_public_key(key)) return fail(kInvalidDidKey);
+  if (!is_ed25519_public_key(key)) return invalid(kInvalidDidKey);
   return of_key(key);
 }
 

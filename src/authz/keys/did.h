@@ -14,16 +14,6 @@
 
 namespace kelbrant::authz {
 
-class KelbrantDidParseError {
- public:
-  explicit constexpr KelbrantDidParseError(std::string_view message) : message_(message) {}
-
-  std::string_view message() const { return message_; }
-
- private:
-  std::string_view message_;
-};
-
 class KelbrantDid {
  public:
   enum class Kind : uint8_t { kKey, kGroup, kContent };
@@ -36,7 +26,7 @@ class KelbrantDid {
   static KelbrantDid of_content(uint64_t id) { return {Kind::kContent, {}, id}; }
 
   // "did:key:z6Mk...", "did:kelbrant:group:7" or "did:kelbrant:content:7".
-  static Result<KelbrantDid, KelbrantDidParseError> parse(std::string_view text);
+  static Result<KelbrantDid> parse(std::string_view text);
   std::string to_text() const;
 
   Kind kind() const { return kind_; }

@@ -25,12 +25,16 @@ bool has_upper_case(std::string_view text) {
 
 }  // namespace
 
-Result<Command, CommandError> Command::parse(std::string_view text) {
-  if (!text.starts_with('/')) return fail(CommandError("command must begin with a slash"));
+Result<Command> Command::parse(std::string_view text) {
+  if (!text.starts_with('/'))
+    return fail(Error(Error::kInvalidArgument, "command must begin with a slash"));
   if (text == kRoot) return Command(text);
-  if (text.ends_with('/')) return fail(CommandError("command must not have a trailing slash"));
-  if (has_upper_case(text)) return fail(CommandError("command must be lowercase"));
-  if (text.contains("//")) return fail(CommandError("command segments must not be empty."));
+  if (text.ends_with('/'))
+    return fail(Error(Error::kInvalidArgument, "command must not have a trailing slash"));
+  if (has_upper_case(text))
+    return fail(Error(Error::kInvalidArgument, "command must be lowercase"));
+  if (text.contains("//"))
+    return fail(Error(Error::kInvalidArgument, "command segments must not be empty."));
   return Command(text);
 }
 

@@ -10,20 +10,10 @@
 
 namespace kelbrant::authz {
 
-class CommandError {
- public:
-  explicit constexpr CommandError(std::string_view message) : message_(message) {}
-
-  std::string_view message() const { return message_; }
-
- private:
-  std::string_view message_;
-};
-
 class Command {
  public:
   // "/" is the root; other commands are non-empty segments in lower case.
-  static Result<Command, CommandError> parse(std::string_view text);
+  static Result<Command> parse(std::string_view text);
 
   // For constants in the code: aborts if the text is not a valid command.
   static Command of(std::string_view constant);

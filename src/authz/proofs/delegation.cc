@@ -32,19 +32,18 @@ Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audie
                                    {"nonce", Cbor::ByteString{Bytes(as_view(nonce))}}}));
 }
 
-Result<EncodedDelegation, MalformedToken> EncodedDelegation::decode(ByteView bytes) {
+Result<EncodedDelegation> EncodedDelegation::decode(ByteView bytes) {
   Envelope envelope = TRY(Envelope::decode(bytes));
-  if (!envelope.is_sealed_as(kTag)) return fail(MalformedToken("this is not a UCAN delegation"));
+  if (!envelope.is_sealed_as(kTag))
+    return fail(Error(Error::kInvalidArgument, "this is not a UCAN delegation"));
   const FieldReader fields(envelope.fields);
   const KelbrantDid audience = TRY(fields.did("aud"));
   // A null `sub` means all subjects. A missing one is an error, and must not pass for null.
   const bool is_over_all = envelope.fields.find("sub") && !fields.find("sub");
   const std::optional<KelbrantDid> subject =
       is_over_all ? std::nullopt : std::optional(TRY(fields.did("sub")));
-  auto command = Command::parse(*TRY(fields.require<std::string>("cmd")));
-  if (!command) return fail(MalformedToken(std::string(command.error().message())));
-  auto policy = policy_from_cbor(Cbor(*TRY(fields.require<Cbor::List>("pol"))));
-  if (!policy) return fail(MalformedToken(policy.error().message()));
+  Command command = TRY(Command::parse(*TRY(fields.require<std::string>("cmd"))));
+  Policy policy = TRY(policy_from_cbor(Cbor(*TRY(fields.require<Cbor::List>("pol")))));
   const auto expires_s = TRY(fields.seconds("exp"));
   const auto not_before_s = TRY(fields.seconds("nbf"));
   const auto* meta = TRY(fields.optional<Cbor::Map>("meta"));
@@ -52,7 +51,7 @@ Result<EncodedDelegation, MalformedToken> EncodedDelegation::decode(ByteView byt
   const std::string* group_name = name ? name->get_if<std::string>() : nullptr;
   TRY(fields.require<Cbor::ByteString>("nonce"));
   const KelbrantDid issuer = envelope.issuer;
-  return EncodedDelegation{{issuer, audience, subject, std::move(*command), std::move(*policy),
+  return EncodedDelegation{{issuer, audience, subject, std::move(command), std::move(policy),
                             expires_s, not_before_s, group_name ? *group_name : ""},
                            std::move(envelope)};
 }

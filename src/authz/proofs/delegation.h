@@ -44,7 +44,7 @@ Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audie
 // Delegations are revoked by the hash of their bytes, so a second encoding would escape revocation.
 // `decode` accepts only the form that `build_delegation` makes, though with further fields.
 struct EncodedDelegation {
-  static Result<EncodedDelegation, MalformedToken> decode(ByteView bytes);
+  static Result<EncodedDelegation> decode(ByteView bytes);
 
   Delegation delegation;
   Envelope envelope;  // its signature is not checked yet

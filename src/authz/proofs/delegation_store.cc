@@ -55,13 +55,13 @@ struct DelegationStore::Standing {
   }
 };
 
-Result<EncodedDelegation, MalformedToken> DelegationStore::check(ByteView cid, ByteView envelope) {
+Result<EncodedDelegation> DelegationStore::check(ByteView cid, ByteView envelope) {
   if (envelope.size() > kMaxEnvelopeBytes) {
-    return fail(MalformedToken(
-        fmt::format("it has {} bytes, more than {}", envelope.size(), kMaxEnvelopeBytes)));
+    return fail(Error(Error::kInvalidArgument, fmt::format("it has {} bytes, more than {}",
+                                                           envelope.size(), kMaxEnvelopeBytes)));
   }
   if (delegation_cid(envelope).to_bytes() != cid) {
-    return fail(MalformedToken("the CID is not that of the envelope"));
+    return fail(Error(Error::kInvalidArgument, "the CID is not that of the envelope"));
   }
   return EncodedDelegation::decode(envelope);
 }

@@ -53,7 +53,7 @@ class DelegationStore {
   rivize::Result<> tidy() const EXCLUDES(mutex_);
 
   // Checks the size, the CID and the form of a delegation, as `put` does, but not its signature.
-  static Result<EncodedDelegation, MalformedToken> check(ByteView cid, ByteView envelope);
+  static Result<EncodedDelegation> check(ByteView cid, ByteView envelope);
 
  private:
   struct Link;

@@ -13,20 +13,17 @@ constexpr std::string_view kHeaderKey = "h";
 // Version 1 of a signature header: Ed25519 over SHA-512, of DAG-CBOR.
 constexpr std::string_view kHeader("\x34\x01\xed\x01\xed\x01\x13\x71", 8);
 
-std::unexpected<MalformedToken> malformed(std::string message) {
-  return fail(MalformedToken(std::move(message)));
+std::unexpected<Error> malformed(std::string message) {
+  return fail(Error(Error::kInvalidArgument, std::move(message)));
 }
 
 }  // namespace
 
-VerifyError::VerifyError(const MalformedToken& malformed)
-    : message_(fmt::format("malformed UCAN envelope: {}", malformed.message())) {}
-
-VerifyError VerifyError::signature() {
-  return VerifyError("envelope signature verification failed");
+Error wrong_signature() {
+  return {Error::kInvalidArgument, "envelope signature verification failed"};
 }
 
-Result<Envelope, MalformedToken> Envelope::decode(ByteView bytes) {
+Result<Envelope> Envelope::decode(ByteView bytes) {
   const Cbor whole = TRY(Cbor::decode(bytes));
   const auto* parts = whole.get_if<Cbor::List>();
   if (!parts) return malformed("envelope is not a 2-element array");
@@ -83,9 +80,10 @@ bool Envelope::is_sealed_as(std::string_view expected_tag) const {
   return header == kHeader && tag == expected_tag && entries == 2;
 }
 
-Result<Envelope, VerifyError> verify_envelope(ByteView bytes, const Ed25519PublicKey& custodian) {
-  Envelope envelope = TRY(Envelope::decode(bytes));
-  if (!envelope.is_signed(custodian)) return fail(VerifyError::signature());
+Result<Envelope> verify_envelope(ByteView bytes, const Ed25519PublicKey& custodian) {
+  auto envelope = Envelope::decode(bytes);
+  if (!envelope) return fail(envelope.error().within(kMalformedEnvelope));
+  if (!envelope->is_signed(custodian)) return fail(wrong_signature());
   return envelope;
 }
 
@@ -94,21 +92,21 @@ const Cbor* FieldReader::find(std::string_view name) const {
   return value && !value->is_null() ? value : nullptr;
 }
 
-Result<KelbrantDid, MalformedToken> FieldReader::did(std::string_view name) const {
+Result<KelbrantDid> FieldReader::did(std::string_view name) const {
   const auto did = KelbrantDid::parse(*TRY(require<std::string>(name)));
   if (!did) return malformed(fmt::format("`{}`: {}", name, did.error().message()));
   return *did;
 }
 
-Result<std::optional<uint64_t>, MalformedToken> FieldReader::seconds(std::string_view name) const {
+Result<std::optional<uint64_t>> FieldReader::seconds(std::string_view name) const {
   const auto* value = TRY(optional<Cbor::Integer>(name));
   if (!value) return std::nullopt;
   if (*value < 0 || *value > kMaxSeconds) return fail(wrong(name));
   return static_cast<uint64_t>(*value);
 }
 
-MalformedToken FieldReader::wrong(std::string_view name) {
-  return MalformedToken(fmt::format("`{}` is missing or of the wrong kind", name));
+Error FieldReader::wrong(std::string_view name) {
+  return {Error::kInvalidArgument, fmt::format("`{}` is missing or of the wrong kind", name)};
 }
 
 }  // namespace kelbrant::authz

@@ -17,35 +17,13 @@
 
 namespace kelbrant::authz {
 
-// Why some bytes are no token.
-class MalformedToken {
- public:
-  explicit MalformedToken(std::string message) : message_(std::move(message)) {}
-  MalformedToken(const CborError& error) : message_(error.message()) {}
-
-  const std::string& message() const { return message_; }
-
- private:
-  std::string message_;
-};
-
-// Why a token was rejected: it is malformed, or its signature is wrong.
-class VerifyError {
- public:
-  VerifyError(const MalformedToken& malformed);
-  static VerifyError signature();
-
-  const std::string& message() const { return message_; }
-
- private:
-  explicit VerifyError(std::string message) : message_(std::move(message)) {}
-
-  std::string message_;
-};
+// Why a token was rejected: `within` this it is malformed, or its signature is wrong.
+inline constexpr std::string_view kMalformedEnvelope = "malformed UCAN envelope";
+Error wrong_signature();
 
 struct Envelope {
   // Checks neither the signature nor the header nor the tag.
-  static Result<Envelope, MalformedToken> decode(ByteView bytes);
+  static Result<Envelope> decode(ByteView bytes);
 
   // Signs and encodes a new token. The field "iss" must name the holder of the key.
   static Bytes seal(const Ed25519SigningKey& key, std::string_view tag, Cbor::Map fields);
@@ -64,7 +42,7 @@ struct Envelope {
   Cbor::Map fields;
 };
 
-Result<Envelope, VerifyError> verify_envelope(ByteView bytes, const Ed25519PublicKey& custodian);
+Result<Envelope> verify_envelope(ByteView bytes, const Ed25519PublicKey& custodian);
 
 // Reads the fields that tokens have in common. Every failure names its field.
 class FieldReader {
@@ -75,7 +53,7 @@ class FieldReader {
   const Cbor* find(std::string_view name) const;
 
   template <typename T>
-  Result<const T*, MalformedToken> require(std::string_view name) const {
+  Result<const T*> require(std::string_view name) const {
     const Cbor* const value = fields_.find(name);
     const T* const found = value ? value->get_if<T>() : nullptr;
     if (!found) return fail(wrong(name));
@@ -84,16 +62,16 @@ class FieldReader {
 
   // Null if the field is absent or null; a value of another type is an error.
   template <typename T>
-  Result<const T*, MalformedToken> optional(std::string_view name) const {
+  Result<const T*> optional(std::string_view name) const {
     return find(name) ? require<T>(name) : nullptr;
   }
 
-  Result<KelbrantDid, MalformedToken> did(std::string_view name) const;
+  Result<KelbrantDid> did(std::string_view name) const;
 
   // Since the UNIX epoch.
-  Result<std::optional<uint64_t>, MalformedToken> seconds(std::string_view name) const;
+  Result<std::optional<uint64_t>> seconds(std::string_view name) const;
 
-  static MalformedToken wrong(std::string_view name);
+  static Error wrong(std::string_view name);
 
  private:
   const Cbor::Map& fields_;

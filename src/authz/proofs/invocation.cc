@@ -6,24 +6,24 @@
 
 namespace kelbrant::authz {
 
-Result<Invocation, MalformedToken> Invocation::decode(ByteView bytes) {
+Result<Invocation> Invocation::decode(ByteView bytes) {
   return from_envelope(TRY(Envelope::decode(bytes)));
 }
 
-Result<Invocation, MalformedToken> Invocation::from_envelope(const Envelope& envelope) {
+Result<Invocation> Invocation::from_envelope(const Envelope& envelope) {
   const FieldReader fields(envelope.fields);
   // Any audience is accepted, but it must be a valid DID.
   if (fields.find("aud")) TRY(fields.did("aud"));
-  auto command = Command::parse(*TRY(fields.require<std::string>("cmd")));
-  if (!command) return fail(MalformedToken(std::string(command.error().message())));
+  Command command = TRY(Command::parse(*TRY(fields.require<std::string>("cmd"))));
   const Cbor::List& links = *TRY(fields.require<Cbor::List>("prf"));
   if (links.size() > kMaxProofs) {
-    return fail(MalformedToken(fmt::format("`prf` has more than {} links", kMaxProofs)));
+    return fail(
+        Error(Error::kInvalidArgument, fmt::format("`prf` has more than {} links", kMaxProofs)));
   }
   std::vector<Cid> proofs;
   for (const Cbor& link : links) {
     const auto* cid = link.get_if<Cid>();
-    if (!cid) return fail(MalformedToken("`prf` holds something other than links"));
+    if (!cid) return fail(Error(Error::kInvalidArgument, "`prf` holds something other than links"));
     proofs.push_back(*cid);
   }
   TRY(fields.optional<Cid>("cause"));
@@ -35,7 +35,7 @@ Result<Invocation, MalformedToken> Invocation::from_envelope(const Envelope& env
   const std::optional<uint64_t> expires_s = TRY(fields.seconds("exp"));
   return Invocation{.issuer = envelope.issuer,
                     .subject = subject,
-                    .command = std::move(*command),
+                    .command = std::move(command),
                     .arguments = Cbor(*arguments),
                     .proofs = std::move(proofs),
                     .expires_s = expires_s};

@@ -26,8 +26,8 @@ struct Invocation {
   static constexpr size_t kMaxProofs = 32;
 
   // Does not check the signature: the result can be trusted only if a gate has admitted the call.
-  static Result<Invocation, MalformedToken> decode(ByteView bytes);
-  static Result<Invocation, MalformedToken> from_envelope(const Envelope& envelope);
+  static Result<Invocation> decode(ByteView bytes);
+  static Result<Invocation> from_envelope(const Envelope& envelope);
 
   // Null if the argument is missing or not a text.
   const std::string* string_argument(std::string_view name) const;

@@ -21,8 +21,8 @@ using Kind = Statement::Kind;
 constexpr std::array<std::string_view, 12> kOperators = {
     "==", "!=", ">", ">=", "<", "<=", "like", "and", "or", "not", "all", "any"};
 
-std::unexpected<PolicyError> error(std::string message) {
-  return fail(PolicyError(std::move(message)));
+std::unexpected<Error> error(std::string message) {
+  return fail(Error(Error::kInvalidArgument, std::move(message)));
 }
 
 // --- Selectors as text ---
@@ -36,7 +36,7 @@ class SelectorParser {
  public:
   explicit SelectorParser(std::string_view text) : text_(text), rest_(text) {}
 
-  PolicyResult<Selector> parse() {
+  Result<Selector> parse() {
     Selector selector{std::string(text_), {}};
     if (rest_.empty()) return invalid();
     while (!rest_.empty()) {
@@ -58,7 +58,7 @@ class SelectorParser {
   }
 
  private:
-  std::unexpected<PolicyError> invalid() const {
+  std::unexpected<Error> invalid() const {
     return error(fmt::format("invalid selector {}", quoted_text(text_)));
   }
 
@@ -68,7 +68,7 @@ class SelectorParser {
     return true;
   }
 
-  PolicyResult<Selector::Field> name() {
+  Result<Selector::Field> name() {
     const auto end = std::ranges::find_if_not(rest_, is_name_character);
     if (end == rest_.begin()) return invalid();
     const std::string_view name(rest_.begin(), end);
@@ -77,7 +77,7 @@ class SelectorParser {
   }
 
   // Behind the opening bracket.
-  PolicyResult<decltype(Selector::Step::what)> bracket() {
+  Result<decltype(Selector::Step::what)> bracket() {
     if (take(']')) return Selector::Values{};
     if (take('"')) return quoted_name();
     const std::optional<int64_t> begin = TRY(number());
@@ -90,7 +90,7 @@ class SelectorParser {
     return Selector::Index{*begin};
   }
 
-  PolicyResult<decltype(Selector::Step::what)> quoted_name() {
+  Result<decltype(Selector::Step::what)> quoted_name() {
     std::string name;
     while (!take('"')) {
       take('\\');
@@ -102,7 +102,7 @@ class SelectorParser {
     return Selector::Field{std::move(name)};
   }
 
-  PolicyResult<std::optional<int64_t>> number() {
+  Result<std::optional<int64_t>> number() {
     if (rest_.starts_with(':') || rest_.starts_with(']')) return std::nullopt;
     int64_t value = 0;
     const auto [end, failure] = std::from_chars(rest_.begin(), rest_.end(), value);
@@ -118,7 +118,7 @@ class SelectorParser {
 // --- Comparisons ---
 
 // How two numbers compare; nothing if one is no number.
-PolicyResult<std::optional<std::partial_ordering>> compare_numbers(const Cbor& a, const Cbor& b) {
+Result<std::optional<std::partial_ordering>> compare_numbers(const Cbor& a, const Cbor& b) {
   const auto *a_int = a.get_if<Cbor::Integer>(), *b_int = b.get_if<Cbor::Integer>();
   const auto *a_float = a.get_if<double>(), *b_float = b.get_if<double>();
   if (a_int && b_int) return *a_int <=> *b_int;
@@ -162,7 +162,7 @@ bool is_like(std::string_view text, std::string_view pattern) {
 // One token may hold thousands of statements about large arguments, so the work is limited.
 class Evaluation {
  public:
-  PolicyResult<bool> holds(const Statement& statement, const Cbor& subject) {
+  Result<bool> holds(const Statement& statement, const Cbor& subject) {
     TRY(spend(1));
     switch (statement.kind) {
       case Kind::kAnd:
@@ -199,13 +199,13 @@ class Evaluation {
  private:
   static constexpr size_t kMaxWork = 1 << 18;
 
-  PolicyResult<> spend(size_t work) {
+  Result<> spend(size_t work) {
     work_ += work;
     if (work_ > kMaxWork) return error("the policy takes too long to check");
     return {};
   }
 
-  PolicyResult<bool> like(const Cbor& selected, const Cbor& pattern) {
+  Result<bool> like(const Cbor& selected, const Cbor& pattern) {
     const auto* text = selected.get_if<std::string>();
     if (!text) return false;
     const std::string& form = *pattern.get_if<std::string>();
@@ -213,7 +213,7 @@ class Evaluation {
     return is_like(*text, form);
   }
 
-  PolicyResult<bool> quantified(const Statement& statement, const Cbor& selected) {
+  Result<bool> quantified(const Statement& statement, const Cbor& selected) {
     const bool is_all = statement.kind == Kind::kAll;
     const Statement& inner = statement.inner.front();
     if (const auto* list = selected.get_if<Cbor::List>()) {
@@ -231,7 +231,7 @@ class Evaluation {
     return false;
   }
 
-  static PolicyResult<bool> ordered(Kind kind, const Cbor& selected, const Cbor& value) {
+  static Result<bool> ordered(Kind kind, const Cbor& selected, const Cbor& value) {
     const auto order = TRY(compare_numbers(selected, value));
     if (!order) return false;
     switch (kind) {
@@ -246,7 +246,7 @@ class Evaluation {
     }
   }
 
-  PolicyResult<const Cbor*> select(const Selector& selector, const Cbor& subject) {
+  Result<const Cbor*> select(const Selector& selector, const Cbor& subject) {
     static const Cbor kNull;
     const Cbor* at = &subject;
     for (const Selector::Step& step : selector.steps) {
@@ -264,12 +264,12 @@ class Evaluation {
 
   // `take` follows one step of a selector, and gives null if there is no such value.
 
-  static PolicyResult<const Cbor*> take(const Cbor& from, const Selector::Field& field) {
+  static Result<const Cbor*> take(const Cbor& from, const Selector::Field& field) {
     const auto* map = from.get_if<Cbor::Map>();
     return map ? map->find(field.name) : nullptr;
   }
 
-  PolicyResult<const Cbor*> take(const Cbor& from, const Selector::Index& step) {
+  Result<const Cbor*> take(const Cbor& from, const Selector::Index& step) {
     const auto* list = from.get_if<Cbor::List>();
     const auto* bytes = from.get_if<Cbor::ByteString>();
     if (!list && !bytes) return nullptr;
@@ -280,7 +280,7 @@ class Evaluation {
     return keep(Cbor::Integer{static_cast<uint8_t>(bytes->bytes[index])});
   }
 
-  PolicyResult<const Cbor*> take(const Cbor& from, const Selector::Slice& slice) {
+  Result<const Cbor*> take(const Cbor& from, const Selector::Slice& slice) {
     const auto* list = from.get_if<Cbor::List>();
     const auto* bytes = from.get_if<Cbor::ByteString>();
     if (!list && !bytes) return nullptr;
@@ -295,7 +295,7 @@ class Evaluation {
     return keep(Cbor::List(list->begin() + begin, list->begin() + end));
   }
 
-  PolicyResult<const Cbor*> take(const Cbor& from, Selector::Values) {
+  Result<const Cbor*> take(const Cbor& from, Selector::Values) {
     if (from.get_if<Cbor::List>()) return &from;
     const auto* map = from.get_if<Cbor::Map>();
     if (!map) return nullptr;
@@ -327,9 +327,7 @@ class Evaluation {
 
 }  // namespace
 
-PolicyResult<Selector> Selector::parse(std::string_view text) {
-  return SelectorParser(text).parse();
-}
+Result<Selector> Selector::parse(std::string_view text) { return SelectorParser(text).parse(); }
 
 Statement Statement::equal(std::string_view selector, Cbor value) {
   auto parsed = Selector::parse(selector);
@@ -341,7 +339,7 @@ Statement Statement::any_of(std::vector<Statement> statements) {
   return {Kind::kOr, {}, {}, std::move(statements)};
 }
 
-PolicyResult<Statement> Statement::from_cbor(const Cbor& cbor) {
+Result<Statement> Statement::from_cbor(const Cbor& cbor) {
   const auto* parts = cbor.get_if<Cbor::List>();
   const auto* name = parts && !parts->empty() ? parts->front().get_if<std::string>() : nullptr;
   if (!name) return error("a statement is not a list that begins with an operator");
@@ -413,7 +411,7 @@ Cbor Statement::to_cbor() const {
   return parts;
 }
 
-PolicyResult<Policy> policy_from_cbor(const Cbor& cbor) {
+Result<Policy> policy_from_cbor(const Cbor& cbor) {
   const auto* list = cbor.get_if<Cbor::List>();
   if (!list) return error("the policy is not a list");
   Policy policy;
@@ -427,7 +425,7 @@ Cbor policy_to_cbor(const Policy& policy) {
   return list;
 }
 
-PolicyResult<> check_policy(const Policy& policy, const Cbor& arguments) {
+Result<> check_policy(const Policy& policy, const Cbor& arguments) {
   Evaluation evaluation;
   for (const Statement& statement : policy) {
     if (!TRY(evaluation.holds(statement, arguments))) {

@@ -23,19 +23,6 @@
 
 namespace kelbrant::authz {
 
-class PolicyError {
- public:
-  explicit PolicyError(std::string message) : message_(std::move(message)) {}
-
-  const std::string& message() const { return message_; }
-
- private:
-  std::string message_;
-};
-
-template <typename T = void>
-using PolicyResult = Result<T, PolicyError>;
-
 struct Selector {
   struct Field {
     std::string name;
@@ -52,7 +39,7 @@ struct Selector {
     bool is_optional = false;
   };
 
-  static PolicyResult<Selector> parse(std::string_view text);
+  static Result<Selector> parse(std::string_view text);
 
   std::string text;
   std::vector<Step> steps;
@@ -77,7 +64,7 @@ struct Statement {
   static Statement equal(std::string_view selector, Cbor value);
   static Statement any_of(std::vector<Statement> statements);
 
-  static PolicyResult<Statement> from_cbor(const Cbor& cbor);
+  static Result<Statement> from_cbor(const Cbor& cbor);
   Cbor to_cbor() const;
 
   Kind kind;
@@ -88,10 +75,10 @@ struct Statement {
 
 using Policy = std::vector<Statement>;
 
-PolicyResult<Policy> policy_from_cbor(const Cbor& cbor);
+Result<Policy> policy_from_cbor(const Cbor& cbor);
 Cbor policy_to_cbor(const Policy& policy);
 
 // Fails with the first statement that does not hold for the arguments, or cannot be evaluated.
-PolicyResult<> check_policy(const Policy& policy, const Cbor& arguments);
+Result<> check_policy(const Policy& policy, const Cbor& arguments);
 
 }  // namespace kelbrant::authz

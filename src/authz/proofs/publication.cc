@@ -10,19 +10,19 @@
 namespace kelbrant::authz {
 namespace {
 
-using Error = PublicationError;
-
 constexpr std::string_view kTag = "ucan/inv@1.0.0-rc.1";
 
-std::unexpected<Error> refuse(Error::Kind kind, std::string_view message) {
-  return fail(Error(kind, message));
+std::unexpected<PublicationError> refuse(PublicationError::Kind kind, std::string_view message) {
+  return fail(PublicationError(kind, message));
 }
 
-Error malformed(const MalformedToken& error) { return {Error::kMalformed, error.message()}; }
+PublicationError malformed(const Error& error) {
+  return {PublicationError::kMalformed, error.message()};
+}
 
 // The value of a token's field, or its fault as one of an attestation.
 template <typename T>
-Result<T, Error> sound(Result<T, MalformedToken> field) {
+Result<T, PublicationError> sound(Result<T, Error> field) {
   if (!field) return fail(malformed(field.error()));
   return std::move(*field);
 }
@@ -36,24 +36,23 @@ Cbor::Map canonical_arguments(const PublicationBinding& binding) {
                     {"semantic_version", binding.semantic_version}});
 }
 
-Result<PublicationClaims, Error> verify_publication_attestation(ByteView attestation,
-                                                                const PublicationBinding& binding,
-                                                                uint64_t now_s) {
+Result<PublicationClaims, PublicationError> verify_publication_attestation(
+    ByteView attestation, const PublicationBinding& binding, uint64_t now_s) {
   if (const auto value = Cbor::decode(attestation); !value) {
     const bool is_other_form = value.error().is_other_form();
-    return refuse(is_other_form ? Error::kNonCanonical : Error::kMalformed,
+    return refuse(is_other_form ? PublicationError::kNonCanonical : PublicationError::kMalformed,
                   value.error().message());
   }
   const Envelope envelope = TRY(sound(Envelope::decode(attestation)));
   if (!envelope.is_sealed_as(kTag)) {
-    return refuse(Error::kMalformed, "this is not a UCAN invocation");
+    return refuse(PublicationError::kMalformed, "this is not a UCAN invocation");
   }
   const FieldReader fields(envelope.fields);
   const KelbrantDid subject = TRY(sound(fields.did("sub")));
   // An invocation without an audience is addressed to its subject.
   const KelbrantDid audience = fields.find("aud") ? TRY(sound(fields.did("aud"))) : subject;
   const auto command = Command::parse(*TRY(sound(fields.require<std::string>("cmd"))));
-  if (!command) return refuse(Error::kMalformed, command.error().message());
+  if (!command) return refuse(PublicationError::kMalformed, command.error().message());
   const auto* const arguments = TRY(sound(fields.require<Cbor::Map>("arg")));
   const auto* const proofs = TRY(sound(fields.require<Cbor::List>("prf")));
   const auto* const cause = TRY(sound(fields.optional<Cid>("cause")));
@@ -61,27 +60,29 @@ Result<PublicationClaims, Error> verify_publication_attestation(ByteView attesta
   const auto* const expiry = TRY(sound(fields.optional<Cbor::Integer>("exp")));
   if (expiry && *expiry < 0) return fail(malformed(FieldReader::wrong("exp")));
 
-  if (!envelope.issuer.key()) return refuse(Error::kIssuerNotKey, "the issuer has no key");
+  if (!envelope.issuer.key())
+    return refuse(PublicationError::kIssuerNotKey, "the issuer has no key");
   if (!envelope.is_signed(*envelope.issuer.key())) {
-    return refuse(Error::kBadSignature, "the issuer has not signed this");
+    return refuse(PublicationError::kBadSignature, "the issuer has not signed this");
   }
   if (subject != envelope.issuer) {
-    return refuse(Error::kSubjectMismatch, "the subject is not the issuer");
+    return refuse(PublicationError::kSubjectMismatch, "the subject is not the issuer");
   }
   if (audience != envelope.issuer) {
-    return refuse(Error::kAudienceMismatch, "the audience is not the issuer");
+    return refuse(PublicationError::kAudienceMismatch, "the audience is not the issuer");
   }
   if (*command != Command::of("/radizezur/publish")) {
-    return refuse(Error::kWrongCommand, "the command is not /radizezur/publish");
+    return refuse(PublicationError::kWrongCommand, "the command is not /radizezur/publish");
   }
   if (*arguments != canonical_arguments(binding)) {
-    return refuse(Error::kArgumentsMismatch, "this was signed for another pack");
+    return refuse(PublicationError::kArgumentsMismatch, "this was signed for another pack");
   }
   if (!proofs->empty() || cause || (metadata && !metadata->entries().empty())) {
-    return refuse(Error::kUnsupported, "an attestation has no proofs, cause or metadata");
+    return refuse(PublicationError::kUnsupported,
+                  "an attestation has no proofs, cause or metadata");
   }
   if (expiry && *expiry > kMaxSeconds) {
-    return refuse(Error::kBadExpiry, "the expiry is out of range");
+    return refuse(PublicationError::kBadExpiry, "the expiry is out of range");
   }
   return PublicationClaims{.issuer = envelope.issuer.to_text(),
                            .binding = binding,

@@ -6,8 +6,6 @@
 namespace kelbrant::authz {
 namespace {
 
-using Error = PublicationError;
-
 constexpr uint64_t kNow = 1'750'000'000;
 
 PublicationBinding binding() {
@@ -24,7 +22,7 @@ Asking attestation() {
           .arguments = canonical_arguments(binding())};
 }
 
-Result<PublicationClaims, Error> verify(ByteView bytes) {
+Result<PublicationClaims, PublicationError> verify(ByteView bytes) {
   return verify_publication_attestation(bytes, binding(), kNow);
 }
 
@@ -64,26 +62,26 @@ TEST(Publication, IsRefusedForEachThingThatIsWrong) {
   // The signature's length, written in two bytes instead of one.
   const Bytes padded = sound.substr(0, 1) + hex_bytes("590040") + sound.substr(3);
 
-  const std::pair<Bytes, Error::Kind> cases[] = {
-      {"", Error::kMalformed},
-      {sound + '\0', Error::kMalformed},
-      {Bytes(1'000'000, '\x81'), Error::kMalformed},
-      {with("exp", Cbor::Integer{-1}), Error::kMalformed},
-      {padded, Error::kNonCanonical},
-      {with("iss", did_of(2).to_text()), Error::kBadSignature},
-      {with("iss", KelbrantDid::of_group(7).to_text()), Error::kIssuerNotKey},
-      {forged, Error::kBadSignature},
-      {with("sub", did_of(2).to_text()), Error::kSubjectMismatch},
-      {with("aud", did_of(2).to_text()), Error::kAudienceMismatch},
-      {with("cmd", "/radizezur"), Error::kWrongCommand},
-      {with("cmd", "/radizezur/publish/more"), Error::kWrongCommand},
-      {with("arg", canonical_arguments(other)), Error::kArgumentsMismatch},
-      {with("arg", Cbor::Map(more)), Error::kArgumentsMismatch},
-      {with("arg", Cbor::Map(real)), Error::kArgumentsMismatch},
-      {with("prf", Cbor::List{link}), Error::kUnsupported},
-      {with("cause", link), Error::kUnsupported},
-      {with("meta", Cbor::Map({{"a", true}})), Error::kUnsupported},
-      {with("exp", Cbor::Integer{1} << 53), Error::kBadExpiry},
+  const std::pair<Bytes, PublicationError::Kind> cases[] = {
+      {"", PublicationError::kMalformed},
+      {sound + '\0', PublicationError::kMalformed},
+      {Bytes(1'000'000, '\x81'), PublicationError::kMalformed},
+      {with("exp", Cbor::Integer{-1}), PublicationError::kMalformed},
+      {padded, PublicationError::kNonCanonical},
+      {with("iss", did_of(2).to_text()), PublicationError::kBadSignature},
+      {with("iss", KelbrantDid::of_group(7).to_text()), PublicationError::kIssuerNotKey},
+      {forged, PublicationError::kBadSignature},
+      {with("sub", did_of(2).to_text()), PublicationError::kSubjectMismatch},
+      {with("aud", did_of(2).to_text()), PublicationError::kAudienceMismatch},
+      {with("cmd", "/radizezur"), PublicationError::kWrongCommand},
+      {with("cmd", "/radizezur/publish/more"), PublicationError::kWrongCommand},
+      {with("arg", canonical_arguments(other)), PublicationError::kArgumentsMismatch},
+      {with("arg", Cbor::Map(more)), PublicationError::kArgumentsMismatch},
+      {with("arg", Cbor::Map(real)), PublicationError::kArgumentsMismatch},
+      {with("prf", Cbor::List{link}), PublicationError::kUnsupported},
+      {with("cause", link), PublicationError::kUnsupported},
+      {with("meta", Cbor::Map({{"a", true}})), PublicationError::kUnsupported},
+      {with("exp", Cbor::Integer{1} << 53), PublicationError::kBadExpiry},
   };
   for (const auto& [bytes, kind] : cases) {
     const auto claims = verify(bytes);

@@ -17,9 +17,6 @@
 namespace kelbrant::cli {
 namespace {
 
-using node::ConfigError;
-using node::ConfigResult;
-
 constexpr uint64_t kMaxFileSize = 1 << 20;
 
 struct Location {
@@ -85,13 +82,13 @@ ConfigPlan plan(const std::vector<ConfigEntry>& entries) {
 
 }  // namespace
 
-ConfigResult<ConfigFlag> extract_config_flag(Words words) {
+Result<ConfigFlag> extract_config_flag(Words words) {
   ConfigFlag found;
   for (size_t i = 0; i < words.size(); ++i) {
     if (words[i] != "--config") {
       found.rest.push_back(words[i]);
     } else if (++i == words.size()) {
-      return fail(ConfigError("--config requires a value"));
+      return fail(Error(Error::kInvalidArgument, "--config requires a value"));
     } else {
       found.path = words[i];
     }
@@ -99,7 +96,7 @@ ConfigResult<ConfigFlag> extract_config_flag(Words words) {
   return found;
 }
 
-ConfigResult<std::vector<ConfigEntry>> parse_config(std::string_view text) {
+Result<std::vector<ConfigEntry>> parse_config(std::string_view text) {
   struct Section {
     size_t indent;
     std::string_view name;
@@ -114,11 +111,13 @@ ConfigResult<std::vector<ConfigEntry>> parse_config(std::string_view text) {
 
     const size_t colon = line.find(':');
     if (colon == line.npos) {
-      return fail(ConfigError(
-          fmt::format("line {}: expected `key: value`, got {}", number, quoted_text(line))));
+      return fail(
+          Error(Error::kInvalidArgument,
+                fmt::format("line {}: expected `key: value`, got {}", number, quoted_text(line))));
     }
     const std::string_view key = trim_white_space(line.substr(0, colon));
-    if (key.empty()) return fail(ConfigError(fmt::format("line {}: empty key", number)));
+    if (key.empty())
+      return fail(Error(Error::kInvalidArgument, fmt::format("line {}: empty key", number)));
 
     const size_t indent = line.begin() - whole.begin();
     while (!sections.empty() && sections.back().indent >= indent) sections.pop_back();
@@ -137,7 +136,7 @@ ConfigResult<std::vector<ConfigEntry>> parse_config(std::string_view text) {
   return entries;
 }
 
-ConfigResult<std::string> load_and_apply_config(const std::optional<std::string>& path) {
+Result<std::string> load_and_apply_config(const std::optional<std::string>& path) {
   const Location file = locate(path);
   FileSystem& files = FileSystem::real();
   if (!files.stat(file.path)) {
@@ -145,22 +144,19 @@ ConfigResult<std::string> load_and_apply_config(const std::optional<std::string>
       return fmt::format("config: no config file found (searched: {}); using env + defaults",
                          file.path);
     }
-    return fail(ConfigError(fmt::format(
-        "config file {} does not exist (named via --config or KELBRANT_CONFIG). Remove the flag to "
-        "use env + defaults, or point it at a real file.",
-        file.path)));
+    return fail(Error(Error::kInvalidArgument,
+                      fmt::format("config file {} does not exist (named via --config or "
+                                  "KELBRANT_CONFIG). Remove the flag to "
+                                  "use env + defaults, or point it at a real file.",
+                                  file.path)));
   }
   IoResult<Bytes> text = files.read_file(file.path, kMaxFileSize);
   if (text && !is_utf8(*text)) text = fail(IoError::other("it is not UTF-8 text"));
   if (!text) {
-    return fail(ConfigError(
-        fmt::format("cannot read config file {}: {}", file.path, text.error().message())));
+    return fail(Error(text.error()).within("cannot read config file " + file.path));
   }
   const auto entries = parse_config(*text);
-  if (!entries) {
-    return fail(
-        ConfigError(fmt::format("config file {}: {}", file.path, entries.error().message())));
-  }
+  if (!entries) return fail(entries.error().within("config file " + file.path));
 
   const ConfigPlan planned = plan(*entries);
   for (const auto& [name, value] : planned.to_apply) {

@@ -11,7 +11,6 @@
 
 #include "base/result.h"
 #include "cli/help.h"
-#include "node/config_error.h"
 
 namespace kelbrant::cli {
 
@@ -21,7 +20,7 @@ struct ConfigFlag {
 };
 
 // Takes `--config <path>` out of the arguments of `serve`; the last one counts.
-node::ConfigResult<ConfigFlag> extract_config_flag(Words words);
+Result<ConfigFlag> extract_config_flag(Words words);
 
 struct ConfigEntry {
   std::string key;  // with its sections: "llm.max_inflight"
@@ -31,11 +30,11 @@ struct ConfigEntry {
 };
 
 // In the order of the text.
-node::ConfigResult<std::vector<ConfigEntry>> parse_config(std::string_view text);
+Result<std::vector<ConfigEntry>> parse_config(std::string_view text);
 
 // Finds the file (the given path, KELBRANT_CONFIG, or the user's configuration directory), sets the
 // variables and warns about what it cannot set. Returns a line that says what was done. After a
 // failure no variable has changed.
-node::ConfigResult<std::string> load_and_apply_config(const std::optional<std::string>& path);
+Result<std::string> load_and_apply_config(const std::optional<std::string>& path);
 
 }  // namespace kelbrant::cli

@@ -66,7 +66,7 @@ class LearningPublisher::Batch {
   bool is_full() const { return bytes_ >= kMostBytes; }
 
   // Nothing if there is nothing to commit.
-  std::optional<exec::Result<pb::EffectsBatch>> take() {
+  std::optional<Result<pb::EffectsBatch>> take() {
     if (batch_.effects.empty()) return std::nullopt;
     return std::move(batch_);
   }
@@ -85,19 +85,19 @@ LearningPublisher::LearningPublisher(exec::Engine& engine, std::shared_ptr<Searc
                                      HebbianThresholds thresholds, const Clock& clock)
     : engine_(engine), learning_(std::move(learning)), thresholds_(thresholds), clock_(clock) {}
 
-// `add`, an `exec::Result<>(Batch&, const Planned&)`, looks at one planned change again and adds
+// `add`, an `Result<>(Batch&, const Planned&)`, looks at one planned change again and adds
 // its effects if it still stands.
 template <typename Planned, typename Add>
-exec::EngineResult<uint64_t> LearningPublisher::commit(std::span<const Planned> planned, Add add) {
+Result<uint64_t> LearningPublisher::commit(std::span<const Planned> planned, Add add) {
   uint64_t committed = 0;
   while (!planned.empty()) {
     size_t checked = 0;
     uint64_t effects = 0;
-    const auto build = [&]() -> std::optional<exec::Result<pb::EffectsBatch>> {
+    const auto build = [&]() -> std::optional<Result<pb::EffectsBatch>> {
       if (checked > 0) return std::nullopt;
       Batch batch(engine_, clock_.now_us());
       while (checked < std::min(planned.size(), kMostChecked) && !batch.is_full()) {
-        if (exec::Result<> added = add(batch, planned[checked++]); !added) {
+        if (Result<> added = add(batch, planned[checked++]); !added) {
           return fail(std::move(added).error());
         }
       }
@@ -116,10 +116,10 @@ exec::EngineResult<uint64_t> LearningPublisher::commit(std::span<const Planned> 
 
 // --- Transitions ---
 
-exec::EngineResult<uint64_t> LearningPublisher::materialize_pas() {
+Result<uint64_t> LearningPublisher::materialize_pas() {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
-  const auto both_exist = [&](rivize::Txn& txn, const UuidPair& pair) -> graph::Result<bool> {
+  const auto both_exist = [&](rivize::Txn& txn, const UuidPair& pair) -> Result<bool> {
     return TRY(graph::has_element(txn, store, shard, pair.first)) &&
            TRY(graph::has_element(txn, store, shard, pair.second));
   };
@@ -129,7 +129,7 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_pas() {
     std::vector<UuidPair> gone;  // what they are about was deleted
   };
   std::optional<UuidPair> after;
-  const auto plan = [&]() -> exec::Result<Plan> {
+  const auto plan = [&]() -> Result<Plan> {
     Plan next;
     rivize::Txn txn = store.begin();
     for (const UuidPair& pair :
@@ -141,7 +141,7 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_pas() {
     return next;
   };
 
-  const auto add = [&](Batch& batch, const UuidPair& pair) -> exec::Result<> {
+  const auto add = [&](Batch& batch, const UuidPair& pair) -> Result<> {
     const auto& [from, to] = pair;
     if (!TRY(both_exist(batch.txn, pair))) return {};
     const uint64_t count = TRY(graph::get_p_trans(batch.txn, store, shard, from, to));
@@ -188,7 +188,7 @@ class LearningPublisher::Pairs {
         int64_t now_us)
       : txn_(txn), store_(store), shard_(shard), thresholds_(thresholds), now_us_(now_us) {}
 
-  exec::Result<Judgement> judge(const UuidPair& pair, pb::CoactCounter counter) {
+  Result<Judgement> judge(const UuidPair& pair, pb::CoactCounter counter) {
     const auto& [lo, hi] = pair;
     if (!first_ || first_->uuid != lo) first_ = Node{lo, TRY(access(lo))};
     if (!first_->access) return Judgement{Act::kForget};
@@ -251,12 +251,11 @@ class LearningPublisher::Pairs {
     std::optional<Access> access;  // nothing if there is no such node
   };
 
-  exec::Result<std::optional<Access>> access(const Uuid16& node) {
+  Result<std::optional<Access>> access(const Uuid16& node) {
     const auto row = TRY(txn_.find(store_[Cf::kGNode], keys::node_key(shard_, node)));
     if (!row) return std::nullopt;
-    const auto record = wire::decode<pb::NodeAccessProjection>(*row);
-    if (!record) return fail(graph::GraphError(record.error()));
-    return Access{std::string(record->group_id), Bytes(record->acl_tag)};
+    const auto record = TRY(wire::decode<pb::NodeAccessProjection>(*row));
+    return Access{std::string(record.group_id), Bytes(record.acl_tag)};
   }
 
   // Memories of two tenants never join. Nobody changes what a pack has brought, and the holders of
@@ -267,7 +266,7 @@ class LearningPublisher::Pairs {
   }
 
   // An edge between the two nodes, if possible one that still holds.
-  exec::Result<std::optional<pb::EdgeRecord>> edge_between(const Uuid16& lo, const Uuid16& hi) {
+  Result<std::optional<pb::EdgeRecord>> edge_between(const Uuid16& lo, const Uuid16& hi) {
     std::optional<pb::EdgeRecord> expired;
     for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
       for (const auto& neighbor : TRY(expand(txn_, store_, shard_, lo, hi, std::nullopt, {}))) {
@@ -310,7 +309,7 @@ class LearningPublisher::Pairs {
   std::optional<Node> first_;
 };
 
-exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
+Result<uint64_t> LearningPublisher::materialize_hebbian(
     std::chrono::steady_clock::duration at_most) {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
@@ -322,11 +321,11 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
     std::vector<UuidPair> forgotten;
     Bytes last;  // the key that the next one goes on after; empty at the end of all pairs
   };
-  const auto plan = [&]() -> exec::Result<Plan> {
+  const auto plan = [&]() -> Result<Plan> {
     Plan next;
     rivize::Txn txn = store.begin();
     Pairs pairs(txn, store, shard, thresholds_, clock_.now_us());
-    const auto judge = [&](ByteView key, ByteView row) -> exec::Result<storage::Walk> {
+    const auto judge = [&](ByteView key, ByteView row) -> Result<storage::Walk> {
       const auto pair = keys::pcoact_pair_from_key(key);
       const auto counter = wire::decode<pb::CoactCounter>(row);
       if (!pair || !counter) return storage::Walk::kContinue;
@@ -349,7 +348,7 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
     return next;
   };
 
-  const auto add = [this](Batch& batch, const UuidPair& pair) -> exec::Result<> {
+  const auto add = [this](Batch& batch, const UuidPair& pair) -> Result<> {
     const auto counter =
         TRY(graph::get_coact(batch.txn, batch.store, batch.shard, pair.first, pair.second));
     if (!counter) return {};
@@ -406,9 +405,7 @@ exec::EngineResult<uint64_t> LearningPublisher::materialize_hebbian(
   do {
     const Plan next = TRY(plan());
     committed += TRY(commit(std::span(next.changes), add));
-    if (const auto gone = graph::retire_coact(store, shard, next.forgotten); !gone) {
-      return fail(exec::ExecError(gone.error()));
-    }
+    TRY(graph::retire_coact(store, shard, next.forgotten));
     judged_up_to_ = next.last;
   } while (!judged_up_to_.empty() && !is_over());
   return committed;
@@ -420,10 +417,10 @@ uint64_t LearningPublisher::fusion_groups() const {
   return learning_ ? learning_->weights.learned_since(last_fusion_step_).groups.size() : 0;
 }
 
-exec::EngineResult<uint64_t> LearningPublisher::materialize_fusion() {
+Result<uint64_t> LearningPublisher::materialize_fusion() {
   if (!learning_) return 0;
   const auto learned = learning_->weights.learned_since(last_fusion_step_);
-  const auto add = [this](Batch& batch, const auto& group) -> exec::Result<> {
+  const auto add = [this](Batch& batch, const auto& group) -> Result<> {
     const auto& [group_id, total] = group;
     // What is stored may come from another leader, or from this node before it was restarted.
     const auto stored =

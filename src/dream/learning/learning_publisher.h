@@ -40,15 +40,15 @@ class LearningPublisher {
                              HebbianThresholds thresholds = {},
                              const Clock& clock = Clock::system());
 
-  exec::EngineResult<uint64_t> materialize_pas();
+  Result<uint64_t> materialize_pas();
 
   // Nodes of one tag that are often found together get an edge `SIMILAR_TO`, or a weight on the
   // edge that they have. A pair that is too weak for either is forgotten. A pass whose time is up
   // before it has seen all pairs leaves the others to the next.
-  exec::EngineResult<uint64_t> materialize_hebbian(
+  Result<uint64_t> materialize_hebbian(
       std::chrono::steady_clock::duration at_most = std::chrono::steady_clock::duration::max());
 
-  exec::EngineResult<uint64_t> materialize_fusion();
+  Result<uint64_t> materialize_fusion();
 
   // The groups whose weights the next `materialize_fusion` will write.
   uint64_t fusion_groups() const;
@@ -58,7 +58,7 @@ class LearningPublisher {
   class Pairs;
 
   template <typename Planned, typename Add>
-  exec::EngineResult<uint64_t> commit(std::span<const Planned> planned, Add add);
+  Result<uint64_t> commit(std::span<const Planned> planned, Add add);
 
   exec::Engine& engine_;
   const std::shared_ptr<SearchLearning> learning_;  // may be null

@@ -32,7 +32,7 @@ std::vector<graph::ElementAccess> StatsBuffer::drain_accesses() {
   return records;
 }
 
-graph::Result<uint64_t> StatsBuffer::flush_promotions(const graph::Store& store, uint32_t shard) {
+Result<uint64_t> StatsBuffer::flush_promotions(const graph::Store& store, uint32_t shard) {
   decltype(boosts_.take()) taken;
   {
     const MutexLock lock(mutex_);

@@ -27,7 +27,7 @@ class StatsBuffer {
   std::vector<graph::ElementAccess> drain_accesses();
 
   // Returns the number of rows written. A failure loses what it took.
-  graph::Result<uint64_t> flush_promotions(const graph::Store& store, uint32_t shard);
+  Result<uint64_t> flush_promotions(const graph::Store& store, uint32_t shard);
 
  private:
   struct Use {

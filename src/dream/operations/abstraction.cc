@@ -75,7 +75,7 @@ Procedure procedure_of(const std::string& action, std::vector<Member> members,
 }
 
 // A procedure that is stored already keeps its counts and its status.
-graph::Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
+Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
   auto node = TRY(graph.node(procedure.uuid));
   if (!node) {
     node = graph.new_node(procedure.uuid, graph::labels::kProcedure);

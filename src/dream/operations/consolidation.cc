@@ -150,12 +150,12 @@ Result<std::optional<ConsolidationVerdict>> summarize(const Dreamer& dreamer,
   }
   if (enrich::characters(material) > kMaxQuestionCharacters) return std::nullopt;
   const auto request = dreamer.render(kPrompt, {{"episodes", std::move(shown)}});
-  if (!request) return fail(DreamError::stage_failed(request.error().message()));
+  if (!request) return fail(stage_failed(request.error().message()));
 
   auto verdict = dreamer.ask<ConsolidationVerdict>(*request);
   if (!verdict) {
     if (!is_of_request(verdict.error())) {
-      return fail(DreamError::stage_failed(verdict.error().message()));
+      return fail(stage_failed(verdict.error().message()));
     }
     dreamer.debit(tokens);
     return std::nullopt;
@@ -234,7 +234,7 @@ Result<> condense(const Dreamer& dreamer, Episodes episodes, Changes& changes) {
     changes.is_answered |= verdict.has_value();
     add_changes(episodes, std::move(verdict).value_or(ConsolidationVerdict()), changes);
     if (!changes.is_answered && changes.episodes.size() == kMinEpisodes) {
-      return fail(DreamError::stage_failed("the model gives no usable answer for any episode"));
+      return fail(stage_failed("the model gives no usable answer for any episode"));
     }
     return {};
   }
@@ -261,7 +261,7 @@ void describe(Attributes& attributes, const std::set<std::string>& episodes, int
   set_actor(attributes, kConsolidation);
 }
 
-graph::Result<> write(const Preference& preference, enrich::GraphChanges& graph) {
+Result<> write(const Preference& preference, enrich::GraphChanges& graph) {
   const Uuid16 uuid = derived_uuid({"kelbrant:dream:preference:v1", graph.group_id(), kZero,
                                     preference.statement, kZero, zero_ended(preference.episodes)});
   if (TRY(graph.node(uuid))) return {};
@@ -273,7 +273,7 @@ graph::Result<> write(const Preference& preference, enrich::GraphChanges& graph)
   return {};
 }
 
-graph::Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
+Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
   const Uuid16 uuid =
       derived_uuid({"kelbrant:dream:relates_to:v1", relation.source.view(), relation.target.view(),
                     relation.fact, kZero, zero_ended(relation.episodes)});
@@ -288,7 +288,7 @@ graph::Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
   return {};
 }
 
-graph::Result<> stamp(const Uuid16& episode, enrich::GraphChanges& graph) {
+Result<> stamp(const Uuid16& episode, enrich::GraphChanges& graph) {
   auto node = TRY(graph.node(episode));
   if (!node || !graph.owns(*node)) return {};
   node->attributes.insert_or_assign(kConsolidatedAt, pb::PValue::int_value(graph.now_us()));

@@ -58,7 +58,7 @@ Result<std::vector<Fact>> live_facts(const DreamStep& step) {
         const auto source = Uuid16::from_bytes(edge.src);
         const auto target = Uuid16::from_bytes(edge.dst);
         if (!source || !target) {
-          return fail(DreamError::malformed_uuid("contradiction: element uuid is not 16 bytes"));
+          return fail(malformed_job("contradiction: element uuid is not 16 bytes"));
         }
         const auto [smaller, larger] = std::minmax(*source, *target);
         // A fact without a name goes by its edge type.
@@ -118,7 +118,7 @@ class Judge {
 
  private:
   // Nothing if one of the facts has gone.
-  graph::Result<std::optional<inference::Json>> question_for(const Pair& pair) const {
+  Result<std::optional<inference::Json>> question_for(const Pair& pair) const {
     const graph::Store& store = step_.engine->store();
     const uint32_t shard = step_.engine->shard();
     rivize::Txn txn = store.begin();
@@ -134,7 +134,7 @@ class Judge {
   bool has_given_up_ = false;
 };
 
-graph::Result<> write(const Pair& pair, enrich::GraphChanges& graph) {
+Result<> write(const Pair& pair, enrich::GraphChanges& graph) {
   Attributes marks;
   set_synthetic(marks);
   set_actor(marks, kContradiction);

@@ -45,7 +45,7 @@ class Decay {
         shard_(step.engine->shard()),
         txn_(store_.begin()) {}
 
-  graph::Result<bool> is_due(const Uuid16& uuid, int64_t created_us, const Attributes& attributes) {
+  Result<bool> is_due(const Uuid16& uuid, int64_t created_us, const Attributes& attributes) {
     if (!may_decay(attributes) || step_.now_us - created_us <= kMinAgeUs) return false;
     const auto stats = TRY(graph::get_stats(txn_, store_, shard_, uuid));
     const int64_t now_ms = step_.now_us / 1000;
@@ -54,11 +54,11 @@ class Decay {
   }
 
  private:
-  graph::Result<bool> backs_a_live_fact(const Uuid16& uuid) {
+  Result<bool> backs_a_live_fact(const Uuid16& uuid) {
     bool found = false;
     TRY(storage::scan_prefix(
         txn_, store_[graph::Cf::kRefIndex], graph::keys::ref_prefix(shard_, uuid),
-        [&](ByteView key, ByteView) -> graph::Result<storage::Walk> {
+        [&](ByteView key, ByteView) -> Result<storage::Walk> {
           const auto fact =
               TRY(graph::get_edge(txn_, store_, shard_, *graph::keys::trailing_uuid(key)));
           found = fact && (!fact->t_expired_us || *fact->t_expired_us > step_.now_us);
@@ -73,7 +73,7 @@ class Decay {
   rivize::Txn txn_;
 };
 
-graph::Result<> let_fade(const Element& element, enrich::GraphChanges& graph) {
+Result<> let_fade(const Element& element, enrich::GraphChanges& graph) {
   if (element.is_edge) {
     auto edge = TRY(graph.edge(element.uuid));
     if (!edge || !graph.owns(*edge) || !may_decay(edge->attributes)) return {};

@@ -47,7 +47,7 @@ struct Duplicate {
   Uuid16 survivor;
 };
 
-graph::Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
+Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
   const auto is_usable = [&](const std::optional<pb::NodeRecord>& node) {
     return node && graph.owns(*node) && !graph::has_superseded_mark(*node);
   };

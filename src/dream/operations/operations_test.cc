@@ -68,7 +68,7 @@ class OperationsTest : public testing::Test {
     uint64_t written = 0;
     must(shard.engine()->commit(
         exec::CommitMode::kForeground,
-        [&](const graph::Store& store, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+        [&](const graph::Store& store, uint32_t id) -> Result<pb::EffectsBatch> {
           enrich::GraphChanges graph(store, id, "g1", graph::AclTag::group_for("g1").to_bytes(),
                                      clock.now_us());
           for (size_t i = 0; i < plan.changes; ++i) TRY(plan.write(i, graph));
@@ -98,7 +98,7 @@ class OperationsTest : public testing::Test {
     std::vector<pb::NodeRecord> found;
     must(graph::scan_group(txn, engine.store(), engine.shard(),
                            {.group_id = "g1", .label = graph::label_id(name)},
-                           [&](const Uuid16& uuid, ByteView) -> graph::Result<storage::Walk> {
+                           [&](const Uuid16& uuid, ByteView) -> Result<storage::Walk> {
                              found.push_back(node(uuid));
                              return storage::Walk::kContinue;
                            }));

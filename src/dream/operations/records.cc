@@ -26,21 +26,20 @@ Result<> each(const DreamStep& step, std::string_view operation, storage::Elemen
   const auto look_at = [&](const Uuid16& uuid, ByteView row) -> Result<> {
     const auto record = wire::decode<Record>(row);
     if (!record) {
-      return fail(DreamError::malformed_uuid(
-          fmt::format("{}: undecodable {} record", operation,
-                      kind == storage::ElementKind::kNode ? "node" : "edge")));
+      return fail(
+          malformed_job(fmt::format("{}: undecodable {} record", operation,
+                                    kind == storage::ElementKind::kNode ? "node" : "edge")));
     }
     if (record->acl_tag != tag) return {};
     if (uuid_of(*record) != uuid.view()) {
-      return fail(
-          DreamError::malformed_uuid(fmt::format("{}: element uuid is not 16 bytes", operation)));
+      return fail(malformed_job(fmt::format("{}: element uuid is not 16 bytes", operation)));
     }
     return visit(uuid, *record);
   };
   rivize::Txn txn = store.begin();
   Result<> outcome;
   TRY(graph::scan_group(txn, store, step.engine->shard(), {.group_id = step.group_id, .kind = kind},
-                        [&](const Uuid16& uuid, ByteView row) -> graph::Result<storage::Walk> {
+                        [&](const Uuid16& uuid, ByteView row) -> Result<storage::Walk> {
                           outcome = look_at(uuid, row);
                           return outcome ? storage::Walk::kContinue : storage::Walk::kStop;
                         }));
@@ -91,8 +90,8 @@ Uuid16 derived_uuid(std::initializer_list<ByteView> parts) {
   return Uuid16::from_digest(hash.finalize());
 }
 
-graph::Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view operation,
-                               const Uuid16& uuid, const Uuid16& source, const Uuid16& target) {
+Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view operation, const Uuid16& uuid,
+                        const Uuid16& source, const Uuid16& target) {
   if (TRY(graph.edge(uuid))) return {};
   pb::EdgeRecord edge = graph.new_edge(uuid, graph::etypes::kSupersedes, source, target);
   edge.name = graph::etype_name(edge);

@@ -10,9 +10,9 @@ namespace kelbrant::dream {
 Result<DreamPlan> reindex(const DreamStep& step) {
   LearningPublisher learned(*step.engine);
   const auto transitions = learned.materialize_pas();
-  if (!transitions) return fail(DreamError::commit(transitions.error()));
+  if (!transitions) return fail(commit_failed(transitions.error()));
   const auto pairs = learned.materialize_hebbian();
-  if (!pairs) return fail(DreamError::commit(pairs.error()));
+  if (!pairs) return fail(commit_failed(pairs.error()));
   return DreamPlan();
 }
 

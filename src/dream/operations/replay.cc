@@ -138,7 +138,7 @@ void score(Attributes& attributes, const Element& element) {
   set_actor(attributes, kReplay);
 }
 
-graph::Result<> write(const Element& element, enrich::GraphChanges& graph) {
+Result<> write(const Element& element, enrich::GraphChanges& graph) {
   if (element.is_edge) {
     auto edge = TRY(graph.edge(element.uuid));
     if (!edge || !graph.owns(*edge)) return {};

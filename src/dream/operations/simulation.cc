@@ -98,7 +98,7 @@ void describe(Attributes& attributes) {
   set_actor(attributes, kSimulation);
 }
 
-graph::Result<> write(const Projection& projection, enrich::GraphChanges& graph) {
+Result<> write(const Projection& projection, enrich::GraphChanges& graph) {
   const Uuid16 uuid = projection.uuid();
   const auto set_uuid = [](pb::NodeRecord& node, std::string_view name, const Uuid16& value) {
     node.attributes.insert_or_assign(name, pb::PValue::string_value(storage::uuid_text(value)));

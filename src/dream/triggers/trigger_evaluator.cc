@@ -211,13 +211,13 @@ void TriggerEvaluator::drop_unserved() {
   }
 }
 
-graph::Result<std::vector<TriggerCandidate>> scan_drift_candidates(const graph::Store& store,
-                                                                   uint32_t shard, size_t limit) {
+Result<std::vector<TriggerCandidate>> scan_drift_candidates(const graph::Store& store,
+                                                            uint32_t shard, size_t limit) {
   namespace keys = graph::keys;
   std::vector<TriggerCandidate> candidates;
   if (limit == 0) return candidates;
   rivize::Txn txn = store.begin();
-  const auto add = [&](ByteView key, ByteView value) -> graph::Result<storage::Walk> {
+  const auto add = [&](ByteView key, ByteView value) -> Result<storage::Walk> {
     const bool is_vector = key.size() == keys::vec_key(shard, 0, {}).size() && !value.empty() &&
                            value.size() % sizeof(float) == 0;
     if (!is_vector) return storage::Walk::kContinue;
@@ -256,7 +256,7 @@ TriggerThread::~TriggerThread() { evaluator_->stop(); }
 std::vector<Uuid16> TriggerThread::rows_without_call(exec::Engine& engine) const {
   std::vector<Uuid16> found;
   rivize::Txn txn = engine.store().begin();
-  const auto visit = [&](ByteView key, ByteView) -> graph::Result<> {
+  const auto visit = [&](ByteView key, ByteView) -> Result<> {
     const auto uuid = graph::keys::trig_sub_uuid_from_key(key);
     if (uuid && !evaluator_->knows(*uuid)) found.push_back(*uuid);
     return {};

@@ -121,8 +121,8 @@ class TriggerEvaluator final : public enrich::TriggerCandidateSink {
 
 // The names of entities, in the order of their uuids. Comparing them again and again finds those
 // that were stored while nobody had subscribed, or by another way than enrichment.
-graph::Result<std::vector<enrich::TriggerCandidate>> scan_drift_candidates(
-    const graph::Store& store, uint32_t shard, size_t limit);
+Result<std::vector<enrich::TriggerCandidate>> scan_drift_candidates(const graph::Store& store,
+                                                                    uint32_t shard, size_t limit);
 
 // Delivers for the shards that the node leads, and removes the rows of subscriptions whose call has
 // ended, or whose node has.

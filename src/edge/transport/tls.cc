@@ -17,11 +17,11 @@ namespace {
 constexpr unsigned char kProtocols[] = "\x02h2\x08http/1.1";
 constexpr unsigned char kSessionContext[] = "kelbrant";
 
-ServeError unusable(std::string_view what) {
+Error unusable(std::string_view what) {
   const char* reason = ERR_reason_error_string(ERR_peek_last_error());
   ERR_clear_error();
-  return ServeError::transport(
-      fmt::format("tls: unusable {}: {}", what, reason != nullptr ? reason : "unknown reason"));
+  return {Error::kInternal,
+          fmt::format("tls: unusable {}: {}", what, reason != nullptr ? reason : "unknown reason")};
 }
 
 Owned<BIO, BIO_free> reader_of(std::string_view text) {
@@ -31,14 +31,14 @@ Owned<BIO, BIO_free> reader_of(std::string_view text) {
 // Without this, OpenSSL would ask for the password of an encrypted key at the terminal.
 int no_password(char*, int, int, void*) { return -1; }
 
-ServeResult<std::vector<Certificate>> usable_certificates(const std::string& pem,
-                                                          std::string_view what) {
+kelbrant::Result<std::vector<Certificate>> usable_certificates(const std::string& pem,
+                                                               std::string_view what) {
   std::vector<Certificate> certificates = read_certificates(pem);
   if (certificates.empty()) return fail(unusable(what));
   return certificates;
 }
 
-ServeResult<void> use_identity(SSL_CTX* context, const TlsConfig& config) {
+kelbrant::Result<> use_identity(SSL_CTX* context, const TlsConfig& config) {
   constexpr std::string_view kChain = "certificate chain";
   const auto chain = TRY(usable_certificates(config.cert_chain_pem, kChain));
   if (SSL_CTX_use_certificate(context, chain[0].get()) != 1) return fail(unusable(kChain));
@@ -54,7 +54,7 @@ ServeResult<void> use_identity(SSL_CTX* context, const TlsConfig& config) {
   return {};
 }
 
-ServeResult<void> demand_certificate(SSL_CTX* context, const std::string& ca_pem) {
+kelbrant::Result<> demand_certificate(SSL_CTX* context, const std::string& ca_pem) {
   constexpr std::string_view kCa = "client CA";
   X509_STORE* const trusted = SSL_CTX_get_cert_store(context);
   const auto authorities = TRY(usable_certificates(ca_pem, kCa));
@@ -216,7 +216,7 @@ class OpenSslContext final : public TlsContext {
 
 }  // namespace
 
-ServeResult<std::unique_ptr<TlsContext>> TlsContext::create(const TlsConfig& config) {
+kelbrant::Result<std::unique_ptr<TlsContext>> TlsContext::create(const TlsConfig& config) {
   ERR_clear_error();
   Owned<SSL_CTX, SSL_CTX_free> owned(SSL_CTX_new(TLS_server_method()));
   SSL_CTX* const context = owned.get();

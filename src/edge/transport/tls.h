@@ -35,7 +35,7 @@ class TlsStream {
 // The settings of a port. Any thread may use them.
 class TlsContext {
  public:
-  static ServeResult<std::unique_ptr<TlsContext>> create(const TlsConfig& config);
+  static kelbrant::Result<std::unique_ptr<TlsContext>> create(const TlsConfig& config);
   virtual ~TlsContext() = default;
 
   // Null if there is no memory for it.

@@ -115,8 +115,7 @@ Result<uint64_t> EnrichmentPool::poll_once() {
 
 Result<size_t> EnrichmentPool::sweep() {
   // After a snapshot, this brings the queue of waiting episodes up to date.
-  const auto readable = worker_->engine().begin_read(exec::ReadConsistency::as_it_is());
-  if (!readable) return fail(EnrichError::commit(readable.error()));
+  TRY(worker_->engine().begin_read(exec::ReadConsistency::as_it_is()));
   const steady_clock::time_point start = steady_clock::now();
   const AtWork at_work = recall_work();
   const int64_t now_us = worker_->now_us();
@@ -174,8 +173,10 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
       // Only the newer version that has written such a state knows what comes next.
       ++dropped.state;
       if (unknown_state_lines.pass(now_us)) {
-        log_line("enrichment sweep (shard {}): {}", worker_->engine().shard(),
-                 EnrichError::unknown_state(std::to_underlying(state)).message());
+        log_line(
+            "enrichment sweep (shard {}): enrichment checkpoint has an unknown state "
+            "discriminant {}",
+            worker_->engine().shard(), std::to_underlying(state));
       }
     } else if (episode.second.enrich_mode == pb::EnrichMode::kDisabled) {
       ++dropped.mode;
@@ -301,7 +302,7 @@ void EnrichmentPool::run(LaneWork& work) {
 Result<uint64_t> EnrichmentPool::take_progress() {
   const MutexLock lock(progress_mutex_);
   const uint64_t advanced = std::exchange(advanced_, 0);
-  if (std::optional<EnrichError> error = std::exchange(error_, std::nullopt)) {
+  if (std::optional<Error> error = std::exchange(error_, std::nullopt)) {
     return fail(*std::move(error));
   }
   return advanced;

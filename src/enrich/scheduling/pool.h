@@ -107,7 +107,7 @@ class EnrichmentPool {
 
   Mutex progress_mutex_;
   uint64_t advanced_ GUARDED_BY(progress_mutex_) = 0;
-  std::optional<EnrichError> error_ GUARDED_BY(progress_mutex_);  // the first
+  std::optional<Error> error_ GUARDED_BY(progress_mutex_);  // the first
 
   LaneThreads threads_;
 };

@@ -55,7 +55,7 @@ TEST_F(PoolTest, TakesTheGroupsInTurn) {
   first.priority_prefix = "c";
   EnrichSettings only = alone;
   only.group_prefix = "b";
-  stages->on_run = [](auto&) -> Result<> { return fail(EnrichError::stage_context("not now")); };
+  stages->on_run = [](auto&) -> Result<> { return fail(stage_failed("not now")); };
   for (const auto& [settings, order] :
        {Case{alone, "a b c a c a "}, Case{first, "c c a b a a "}, Case{only, "b "}}) {
     const std::string before = asked_groups(kContextRetrieved);
@@ -82,7 +82,7 @@ TEST_F(PoolTest, EnrichesTheTurnsOfASessionInTheirOrder) {
   const Uuid16 failing = add_turn("g", "s", "three");
   const Uuid16 last = add_turn("g", "s", "four");
   stages->on_run = [&](const ScriptedStages::Asked& asked) -> Result<> {
-    if (asked.episodes.front() == failing) return fail(EnrichError::stage_context("no"));
+    if (asked.episodes.front() == failing) return fail(stage_failed("no"));
     if (asked.episodes.front() == last) {
       EXPECT_EQ(state(first), kEnriched);
       EXPECT_EQ(state(failing), kFailed);
@@ -166,7 +166,7 @@ TEST_F(PoolTest, LetsEachEpisodeAnswerForItself) {
   add_sessions("g", 3);
   stages->on_run = [&](const ScriptedStages::Asked& asked) -> Result<> {
     const bool is_bad = std::ranges::find(asked.episodes, bad) != asked.episodes.end();
-    if (asked.target == kEntitiesExtracted && is_bad) return fail(EnrichError::serialize("bad"));
+    if (asked.target == kEntitiesExtracted && is_bad) return fail(not_serialized("bad"));
     return {};
   };
   EnrichmentPool pool = make_pool({});

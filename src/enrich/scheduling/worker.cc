@@ -74,8 +74,7 @@ EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)
 
 // --- Writing ---
 
-graph::Result<std::vector<Episode>> EnrichmentWorker::Round::read(
-    std::span<const Episode> episodes) {
+Result<std::vector<Episode>> EnrichmentWorker::Round::read(std::span<const Episode> episodes) {
   std::vector<Episode> stored;
   for (const auto& [episode, known] : episodes) {
     auto checkpoint = TRY(graph::read_checkpoint(txn_, store, shard, episode));
@@ -109,28 +108,24 @@ bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
 Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> episodes,
                                                      Build build) {
   std::vector<Episode> written;
-  std::optional<EnrichError> refusal;
-  enum class Outcome : uint8_t { kBuilt, kNothingLeft, kMustWait } outcome{};
-  const auto build_in = [&](Round& round) -> exec::Result<pb::EffectsBatch> {
+  enum class Outcome : uint8_t { kBuilt, kRefused, kNothingLeft, kMustWait } outcome{};
+  const auto build_in = [&](Round& round) -> Result<pb::EffectsBatch> {
     std::vector<Episode> stored = TRY(round.read(episodes));
     written.clear();
-    refusal.reset();
-    outcome = stored.empty() ? Outcome::kNothingLeft : Outcome::kBuilt;
-    if (stored.empty()) return fail(exec::ExecError::type("no episode is left to work on"));
+    outcome = stored.empty() ? Outcome::kNothingLeft : Outcome::kRefused;
+    if (stored.empty()) return fail(Error(Error::kAborted, "no episode is left to work on"));
     Result<pb::EffectsBatch> batch = build(round, std::move(stored), now_us());
-    if (!batch) {
-      refusal = std::move(batch).error();
-      return fail(exec::ExecError::type(refusal->message()));
-    }
+    if (!batch) return batch;
     if (!round.admit(*batch)) {
       outcome = Outcome::kMustWait;
-      return fail(exec::ExecError::type("what the batch depends on is being written"));
+      return fail(Error(Error::kAborted, "what the batch depends on is being written"));
     }
+    outcome = Outcome::kBuilt;
     for (const pb::Effect& effect : batch->effects) {
       const pb::PutEnrichment* put = effect.op.put_enrichment();
       if (put) written.emplace_back(*Uuid16::from_bytes(put->episode_uuid), *put->checkpoint);
     }
-    return std::move(*batch);
+    return batch;
   };
 
   const auto commit = [&] {
@@ -139,10 +134,8 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
   };
   auto committed = commit();
   while (outcome == Outcome::kMustWait) committed = commit();
-  if (refusal) return fail(*std::move(refusal));
-  if (!committed && outcome != Outcome::kNothingLeft) {
-    return fail(EnrichError::commit(committed.error()));
-  }
+  if (!committed && outcome == Outcome::kRefused) return fail(committed.error());
+  if (!committed && outcome == Outcome::kBuilt) return fail(commit_failed(committed.error()));
   for (const auto& [episode, known] : episodes) {
     if (std::ranges::find(written, episode, &Episode::first) != written.end()) continue;
     end_outage(episode);
@@ -197,7 +190,7 @@ std::vector<PreparedStage> EnrichmentWorker::run(pb::EnrichState target,
                    .started = started};
   }
   auto outputs = with_.stages->run(target, episodes, {.stop = with_.stop});
-  if (!outputs && outputs.error().remedy() != EnrichError::Remedy::kLeave && episodes.size() > 1) {
+  if (!outputs && !outputs.error().is_of_node() && episodes.size() > 1) {
     // A single episode may have failed the shared call, so each is run alone. After the first
     // outage the rest are skipped: they would only cost a failing call each.
     const Result<Bytes>* outage = nullptr;
@@ -209,7 +202,7 @@ std::vector<PreparedStage> EnrichmentWorker::run(pb::EnrichState target,
       }
       prepared[i] = run_one(episodes[i]);
       const Result<Bytes>& output = prepared[i].output;
-      if (!output && output.error().remedy() == EnrichError::Remedy::kWait) outage = &output;
+      if (!output && output.error().code() == Error::kModel) outage = &output;
     }
     return prepared;
   }
@@ -310,17 +303,17 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
 // --- Failures ---
 
 Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& episode,
-                                                                 const EnrichError& error,
+                                                                 const Error& error,
                                                                  TimePoint started,
                                                                  bool was_tried) {
   if (with_.stop.stop_requested()) return fail(error);
   if (was_tried) tell_failure(episode, error, started);
-  if (error.remedy() == EnrichError::Remedy::kLeave) {
+  if (error.is_of_node()) {
     record_op(episode.first, episode.second, false, error.message());
     return fail(error);
   }
   uint32_t outages = 0;
-  if (error.remedy() == EnrichError::Remedy::kWait) outages = was_tried ? count_outage(episode) : 1;
+  if (error.code() == Error::kModel) outages = was_tried ? count_outage(episode) : 1;
   const auto build = [&](const Round& round, std::vector<Episode> stored,
                          int64_t now_us) -> Result<pb::EffectsBatch> {
     if (outages > 0) {
@@ -436,7 +429,7 @@ void EnrichmentWorker::tell_stage(const Episode& episode, pb::EnrichState target
                           .stage = summary->stage});
 }
 
-void EnrichmentWorker::tell_failure(const Episode& episode, const EnrichError& error,
+void EnrichmentWorker::tell_failure(const Episode& episode, const Error& error,
                                     TimePoint started) const {
   // Not only if `enabled`: the debug log keeps errors even while it captures nothing else.
   with_.debug_sink->emit({.group_id = episode.second.group_id,

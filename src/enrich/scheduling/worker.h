@@ -110,7 +110,7 @@ class EnrichmentWorker {
         : store(store), shard(shard), txn_(store.begin()) {}
 
     // The episodes that are still in the state in which they were taken up.
-    graph::Result<std::vector<Episode>> read(std::span<const Episode> episodes);
+    Result<std::vector<Episode>> read(std::span<const Episode> episodes);
 
     // False if the batch writes a record of an earlier one: it has to wait for another round.
     bool admit(const pb::EffectsBatch& batch);
@@ -145,7 +145,7 @@ class EnrichmentWorker {
   Result<Moved> commit_in_group(const Episode& episode, PreparedStage prepared);
 
   // Parks the episode for a while, or gives it up.
-  Result<Moved> record_failure(const Episode& episode, const EnrichError& error, TimePoint started,
+  Result<Moved> record_failure(const Episode& episode, const Error& error, TimePoint started,
                                bool was_tried = true);
 
   std::shared_ptr<Decisions> decisions_in(const std::string& group_id, pb::EnrichState target)
@@ -160,7 +160,7 @@ class EnrichmentWorker {
                  std::string detail) const;
   void tell_stage(const Episode& episode, pb::EnrichState target, ByteView output,
                   TimePoint started) const;
-  void tell_failure(const Episode& episode, const EnrichError& error, TimePoint started) const;
+  void tell_failure(const Episode& episode, const Error& error, TimePoint started) const;
 
   const WorkerCollaborators with_;
   const int64_t started_us_;

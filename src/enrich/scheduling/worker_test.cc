@@ -29,9 +29,9 @@ class WorkerTest : public testing::Test, protected WaitingShard {
   }
 
   void commit(const std::function<pb::EffectsBatch(uint32_t shard)>& build) {
-    must(shard.engine()->commit(exec::CommitMode::kForeground,
-                                [&](const graph::Store&, uint32_t id)
-                                    -> exec::Result<pb::EffectsBatch> { return build(id); }));
+    must(shard.engine()->commit(
+        exec::CommitMode::kForeground,
+        [&](const graph::Store&, uint32_t id) -> Result<pb::EffectsBatch> { return build(id); }));
   }
 
   void wipe(std::string group) {
@@ -101,7 +101,7 @@ TEST_F(WorkerTest, WaitsForAModelThatCannotBeReachedOrRefusesTheKey) {
 
 TEST_F(WorkerTest, TellsWhatKeepsItFromWorking) {
   stages->on_run = [](auto&) -> Result<> {
-    return fail(EnrichError(rivize::Error(rivize::Error::Kind::kIo, "disk is gone")));
+    return fail(Error(rivize::Error(rivize::Error::Kind::kIo, "disk is gone")));
   };
   const Episode now = read(turn);
   EXPECT_FALSE(worker->advance(now));

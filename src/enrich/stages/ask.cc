@@ -75,7 +75,7 @@ Result<inference::ChatRequest> Asker::request_for(const Prompts& prompts,
 
 Result<inference::ChatRequest> Asker::render(PromptRole prompt, const Json& context) const {
   const auto version = prompts_.newest_version(prompt);
-  if (!version) return fail(EnrichError::stage_context("no registered prompt version for stage"));
+  if (!version) return fail(stage_failed("no registered prompt version for stage"));
   auto rendered = TRY(prompts_.render(prompt, *version, context));
   return inference::ChatRequest::user_prompt(role_, model_, std::move(rendered.version),
                                              std::move(rendered.text));

@@ -35,7 +35,7 @@ struct Prompts {
 };
 
 // Why some episodes of a run have failed while the others go on, by their places in it.
-using Failures = std::map<size_t, EnrichError>;
+using Failures = std::map<size_t, Error>;
 
 struct Question {
   size_t episode = 0;  // its place in the run
@@ -110,7 +110,7 @@ class Asker {
         Result<A> alone = ask_alone<A>(prompts, questions[i]);
         if (alone) {
           slots[i] = *std::move(alone);
-        } else if (alone.error().remedy() == EnrichError::Remedy::kRetry) {
+        } else if (is_fault_of_episode(alone.error())) {
           failures_.emplace(episode, std::move(alone).error());
         } else {
           return fail(std::move(alone).error());

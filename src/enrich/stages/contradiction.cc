@@ -11,9 +11,8 @@
 
 namespace kelbrant::enrich {
 
-graph::Result<Uuid16> put_conflict(GraphChanges& changes,
-                                   const std::set<std::string>& disputed_facts,
-                                   graph::Attributes attributes) {
+Result<Uuid16> put_conflict(GraphChanges& changes, const std::set<std::string>& disputed_facts,
+                            graph::Attributes attributes) {
   Blake3 hash;
   hash.update("kelbrant.enrich.conflict.v1");
   pb::PList facts;
@@ -30,10 +29,10 @@ graph::Result<Uuid16> put_conflict(GraphChanges& changes,
   return uuid;
 }
 
-graph::Result<inference::Json> question_about(rivize::Txn& txn, const graph::Store& store,
-                                              uint32_t shard, const pb::EdgeRecord& new_fact,
-                                              std::span<const pb::EdgeRecord> known) {
-  const auto name_of = [&](const Bytes& end) -> graph::Result<std::string> {
+Result<inference::Json> question_about(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
+                                       const pb::EdgeRecord& new_fact,
+                                       std::span<const pb::EdgeRecord> known) {
+  const auto name_of = [&](const Bytes& end) -> Result<std::string> {
     const Uuid16 node = Uuid16::load(end.data());
     return TRY(node_name(txn, store, shard, node)).value_or(storage::uuid_text(node));
   };
@@ -41,7 +40,7 @@ graph::Result<inference::Json> question_about(rivize::Txn& txn, const graph::Sto
     const std::string time = shown_time(us);  // "Saturday 2024-02-10T09:30:00Z"
     return time.substr(time.find(' ') + 1, 10);
   };
-  const auto shown = [&](const pb::EdgeRecord& fact) -> graph::Result<inference::Json> {
+  const auto shown = [&](const pb::EdgeRecord& fact) -> Result<inference::Json> {
     // Entities may have other names than when the fact was said.
     std::string source = TRY(name_of(fact.src));
     std::string target = TRY(name_of(fact.dst));

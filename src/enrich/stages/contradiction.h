@@ -18,16 +18,15 @@ namespace kelbrant::enrich {
 
 // The `Conflict` node for a dispute between these facts, given their uuids as texts. If nobody has
 // found the same dispute before, it gets these attributes, too.
-graph::Result<Uuid16> put_conflict(GraphChanges& changes,
-                                   const std::set<std::string>& disputed_facts,
-                                   graph::Attributes attributes = {});
+Result<Uuid16> put_conflict(GraphChanges& changes, const std::set<std::string>& disputed_facts,
+                            graph::Attributes attributes = {});
 
 // The answer is an `InvalidationVerdict`.
 inline constexpr Prompts kInvalidation{"invalidation", "invalidation_batch", "invalidation_flush"};
 
 // What these prompts show of one new fact. The known ones have their numbers from 0 on.
-graph::Result<inference::Json> question_about(rivize::Txn& txn, const graph::Store& store,
-                                              uint32_t shard, const pb::EdgeRecord& new_fact,
-                                              std::span<const pb::EdgeRecord> known);
+Result<inference::Json> question_about(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
+                                       const pb::EdgeRecord& new_fact,
+                                       std::span<const pb::EdgeRecord> known);
 
 }  // namespace kelbrant::enrich

@@ -195,8 +195,8 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
   for (const auto& [uuid, checkpoint] : episodes) {
     auto resolved = from_blob<EntitiesResolvedBlob>(checkpoint.stage_output_blob);
     if (!resolved) {
-      return fail(EnrichError::stage_context(
-          "FactsExtracted expects an EntitiesResolved blob in the prior checkpoint"));
+      return fail(
+          stage_failed("FactsExtracted expects an EntitiesResolved blob in the prior checkpoint"));
     }
     outputs.push_back({{}, std::move(resolved->resolved_entities), extractor});
   }

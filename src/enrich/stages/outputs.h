@@ -313,9 +313,9 @@ Bytes to_blob(const T& output) {
 template <inference::Answer T>
 Result<T> from_blob(ByteView blob) {
   const auto json = inference::parse_json(blob);
-  if (!json) return fail(EnrichError::serialize(json.error()));
+  if (!json) return fail(not_serialized(json.error()));
   auto output = inference::from_json_value<T>(*json);
-  if (!output) return fail(EnrichError::serialize(output.error()));
+  if (!output) return fail(not_serialized(output.error()));
   return std::move(*output);
 }
 

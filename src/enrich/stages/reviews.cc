@@ -72,7 +72,7 @@ Result<pb::EffectsBatch> review_batch(const graph::Store& store, uint32_t shard,
                        graph::AclTag::group_for(plan.group_id).to_bytes(), now_us);
   TRY(write_review(changes, uuid, plan));
   if (!TRY(changes.node(uuid))) {
-    return fail(EnrichError::stage_context("the review is too large to be stored"));
+    return fail(stage_failed("the review is too large to be stored"));
   }
   pb::EffectsBatch batch{.shard_id = shard, .created_at_us = now_us};
   std::move(changes).take({}).append_to(batch);
@@ -123,7 +123,7 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
   std::vector<std::string> newest;
   size_t size = 0;
   rivize::Txn txn = store.begin();
-  graph::Result<bool> is_kept_back = false;
+  Result<bool> is_kept_back = false;
   const auto visit = [&](uint64_t seq, const pb::SessionMessage& turn) {
     std::string_view text = text_of(turn);
     if (trim_white_space(text).empty()) return storage::Walk::kContinue;
@@ -149,8 +149,8 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
   return subject;
 }
 
-inference::RoleRegistry::Resolved<inference::InferenceProfile> resolve_reviewer_role(
-    inference::RoleRegistry roles, const pb::Reviewer& reviewer) {
+Result<inference::InferenceProfile> resolve_reviewer_role(inference::RoleRegistry roles,
+                                                          const pb::Reviewer& reviewer) {
   const auto role = inference::PipelineRole::reviewer(reviewer.reviewer_id);
   roles.assign_if_vacant(role, reviewer.profile_id);
   return roles.profile_for(role);
@@ -229,7 +229,7 @@ Result<std::optional<std::string>> ask_reviewer(const StageTools& tools,
   if (reply) return std::move(reply->text);
   const std::string who = request.role->canonical_name();
   if (checkpoint.attempt + 1 < kRetries.attempts || tools.options.stop.stop_requested()) {
-    return fail(EnrichError::stage_context(who + ": " + reply.error().message()));
+    return fail(stage_failed(who + ": " + reply.error().message()));
   }
   log_line("WARN: enrichment: a session goes without its review by {}: {}", who,
            reply.error().message());
@@ -247,7 +247,7 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
     Json reviews = Json::array();
     const auto session = Uuid16::from_bytes(checkpoint.session_uuid);
     if (!session) {
-      return fail(EnrichError::stage_context("checkpoint session_uuid is not 16 bytes"));
+      return fail(stage_failed("checkpoint session_uuid is not 16 bytes"));
     }
     // Read the whole session only if the group has a reviewer at all.
     if (reviewers && !reviewers->applicable(checkpoint.group_id, kAnySize).empty()) {
@@ -277,10 +277,10 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
 
 Result<> write_reviews(GraphChanges& changes, ByteView output) {
   const auto reviews = inference::parse_json(output);
-  if (!reviews) return fail(EnrichError::serialize(reviews.error()));
+  if (!reviews) return fail(not_serialized(reviews.error()));
   for (const Json& review : *reviews) {
     const auto plan = inference::from_json_value<ReviewPlan>(review);
-    if (!plan) return fail(EnrichError::serialize(plan.error()));
+    if (!plan) return fail(not_serialized(plan.error()));
     TRY(write_review(changes, review_uuid(plan->subject_uuid, plan->reviewer_id), *plan));
   }
   return {};

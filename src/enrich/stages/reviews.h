@@ -59,8 +59,8 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
                                          const graph::Uuid16& session, std::string_view group_id);
 
 // The model that is assigned to "reviewer:<id>", or else that of the reviewer's own profile.
-inference::RoleRegistry::Resolved<inference::InferenceProfile> resolve_reviewer_role(
-    inference::RoleRegistry roles, const pb::Reviewer& reviewer);
+Result<inference::InferenceProfile> resolve_reviewer_role(inference::RoleRegistry roles,
+                                                          const pb::Reviewer& reviewer);
 
 inference::ChatRequest review_request(const pb::Reviewer& reviewer,
                                       const inference::InferenceProfile& profile,

@@ -22,7 +22,7 @@ Result<StageProvenance> StageTools::provenance(const inference::PipelineRole& ro
   StageProvenance provenance{.profile_id = profile->id, .model_id = profile->model};
   if (prompt) {
     auto newest = prompts.newest_version(*prompt);
-    if (!newest) return fail(EnrichError::stage_context("no registered prompt version for stage"));
+    if (!newest) return fail(stage_failed("no registered prompt version for stage"));
     provenance.prompt_version = *std::move(newest);
   }
   return provenance;
@@ -63,7 +63,7 @@ Result<> check_not_deleted(const graph::Store& store, uint32_t shard, const Epis
   }
   rivize::Txn txn = store.begin();
   if (TRY(graph::has_node(txn, store, shard, uuid))) return {};
-  return fail(EnrichError::stage_context("the turn was deleted"));
+  return fail(stage_failed("the turn was deleted"));
 }
 
 }  // namespace

@@ -545,7 +545,7 @@ TEST(Stages, FollowChangesOfTheRoles) {
   shard.roles().change([](inference::RoleRegistry& roles) { roles = {}; });
   const auto outcome = shard.stages().run(pb::EnrichState::kCommitted, turn, {});
   ASSERT_FALSE(outcome);
-  EXPECT_EQ(outcome.error().remedy(), EnrichError::Remedy::kWait);
+  EXPECT_EQ(outcome.error().code(), Error::kModel);
 }
 
 TEST(Stages, ReviewSessions) {
@@ -570,7 +570,7 @@ TEST(Stages, ReviewSessions) {
   for (const std::string content : {"Kind.", "Short.", "Short."}) {
     must(shard.engine().commit(
         exec::CommitMode::kForeground,
-        [&](const graph::Store& store, uint32_t id) -> exec::Result<pb::EffectsBatch> {
+        [&](const graph::Store& store, uint32_t id) -> Result<pb::EffectsBatch> {
           return must(build_attached_review_batch_from_pb(
               store, id, last.first, {.reviewer_id = "tone", .content = content}, "g", 1));
         }));

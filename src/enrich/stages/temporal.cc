@@ -99,7 +99,7 @@ Result<std::vector<Bytes>> plan_temporal_blobs_multi(const StageTools& tools, Ep
 Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& episode,
                                           TemporalExtractedBlob extracted) {
   if (extracted.temporal.size() != extracted.edges.size()) {
-    return fail(EnrichError::stage_context("facts and their bounds do not match"));
+    return fail(stage_failed("facts and their bounds do not match"));
   }
   std::vector<FactEdge> new_facts;
   for (size_t i = 0; i < extracted.edges.size(); ++i) {

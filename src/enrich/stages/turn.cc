@@ -114,9 +114,9 @@ std::string_view text_of(const pb::SessionMessage& turn) {
   return first_bytes(turn.content, kMaxTextBytes);
 }
 
-graph::Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-                                        const graph::Uuid16& session, std::string_view group_id,
-                                        uint64_t seq, const pb::SessionMessage& turn) {
+Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
+                                 const graph::Uuid16& session, std::string_view group_id,
+                                 uint64_t seq, const pb::SessionMessage& turn) {
   const graph::Uuid16 episode = graph::episode_uuid_from_parts(
       session, seq, turn.kind, turn.t_ref_us, group_id, turn.source_description, turn.content);
   const auto row =
@@ -153,11 +153,11 @@ Result<std::vector<pb::SessionMessage>> turns_until(const graph::Store& store, u
                                                     size_t count) {
   const auto session = graph::Uuid16::from_bytes(checkpoint.session_uuid);
   if (!session) {
-    return fail(EnrichError::stage_context("checkpoint session_uuid is not 16 bytes"));
+    return fail(stage_failed("checkpoint session_uuid is not 16 bytes"));
   }
   std::vector<pb::SessionMessage> turns;
   rivize::Txn txn = store.begin();
-  graph::Result<bool> is_kept_back = false;
+  Result<bool> is_kept_back = false;
   const auto visit = [&](uint64_t seq, pb::SessionMessage turn) {
     if (turns.empty() && seq != checkpoint.seq) return storage::Walk::kStop;
     if (seq != checkpoint.seq) {
@@ -171,7 +171,7 @@ Result<std::vector<pb::SessionMessage>> turns_until(const graph::Store& store, u
   };
   TRY(graph::visit_newest_turns(txn, store, shard, *session, visit, checkpoint.seq));
   TRY(std::move(is_kept_back));
-  if (turns.empty()) return fail(EnrichError::stage_context("the turn of the episode is gone"));
+  if (turns.empty()) return fail(stage_failed("the turn of the episode is gone"));
   return turns;
 }
 

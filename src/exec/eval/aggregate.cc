@@ -28,7 +28,7 @@ class ColumnCompiler final : public Compiler {
       return variable(result->second, {});
     }
     if (aggregating_.contains(&expr) && !may_surround(expr)) {
-      return failure(ExecError::unsupported("aggregate expression shape: " + ast::debug(expr)));
+      return failure(unsupported("aggregate expression shape: " + ast::debug(expr)));
     }
     return Compiler::compile(expr);
   }
@@ -54,7 +54,7 @@ class MissingArgument final : public Expression {
   explicit MissingArgument(std::string_view function) : function_(function) {}
 
   Result<RuntimeValue> compute(Row&, ExecContext&) const override {
-    return fail(ExecError::type(fmt::format("{}() expects 1 argument, got 0", function_)));
+    return fail(type_error(fmt::format("{}() expects 1 argument, got 0", function_)));
   }
 
  private:
@@ -89,8 +89,8 @@ Result<> Accumulator::add(AggregateFunction function, const RuntimeValue& value)
       const bool is_sum = function == AggregateFunction::kSum;
       const std::optional<double> number = as_number(value);
       if (!number) {
-        return fail(ExecError::type(is_sum ? "sum() over non-numeric values"
-                                           : "avg() over non-numeric values"));
+        return fail(
+            type_error(is_sum ? "sum() over non-numeric values" : "avg() over non-numeric values"));
       }
       total_ += *number;
       if (value.as<double>()) {
@@ -99,7 +99,7 @@ Result<> Accumulator::add(AggregateFunction function, const RuntimeValue& value)
         const auto* integer = value.as<int64_t>();
         const int64_t exact = integer ? *integer : value.as<storage::Timestamp>()->us;
         if (__builtin_add_overflow(exact_total_, exact, &exact_total_)) {
-          return fail(ExecError::integer_overflow());
+          return fail(integer_overflow());
         }
       }
     }

@@ -18,7 +18,7 @@ class Compiler {
   // The value of a slot; `name` is for the error when it is not bound.
   static ExpressionPtr variable(Slot slot, std::string_view name);
   // Fails whenever it is evaluated.
-  static ExpressionPtr failure(ExecError error);
+  static ExpressionPtr failure(Error error);
 
   Slots& slots_;
 

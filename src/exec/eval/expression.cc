@@ -31,7 +31,7 @@ class GrowingValue {
   Result<> add(const RuntimeValue& part) {
     size_ += part.size();
     if (size_ <= checked_) return {};
-    if (size_ > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
+    if (size_ > RuntimeValue::kMaxSize) return fail(value_too_large());
     checked_ = std::min(2 * size_, RuntimeValue::kMaxSize);
     kept_.clear();
     return kept_.add(context_.memory, checked_);
@@ -77,12 +77,12 @@ class Constant final : public Expression {
 
 class Failure final : public Expression {
  public:
-  explicit Failure(ExecError error) : error_(std::move(error)) {}
+  explicit Failure(Error error) : error_(std::move(error)) {}
 
   Result<RuntimeValue> compute(Row&, ExecContext&) const override { return fail(error_); }
 
  private:
-  const ExecError error_;
+  const Error error_;
 };
 
 class Parameter final : public Expression {
@@ -91,7 +91,9 @@ class Parameter final : public Expression {
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     const RuntimeValue* value = find(row, context);
-    if (!value) return fail(ExecError::missing_parameter(name_));
+    if (!value) {
+      return fail(Error(Error::kInternal, fmt::format("parameter ${} is not set", name_)));
+    }
     return *value;
   }
   const RuntimeValue* find(const Row&, const ExecContext& context) const override {
@@ -108,7 +110,7 @@ class Variable final : public Expression {
 
   Result<RuntimeValue> compute(Row& row, ExecContext& context) const override {
     const RuntimeValue* value = find(row, context);
-    if (!value) return fail(ExecError::unbound_variable(name_));
+    if (!value) return fail(unbound_variable(name_));
     return *value;
   }
   const RuntimeValue* find(const Row& row, const ExecContext&) const override {
@@ -143,7 +145,7 @@ class PropertyOf final : public Expression {
       return value ? RuntimeValue(*value) : RuntimeValue();
     }
     return fail(
-        ExecError::type(fmt::format("cannot read property .{} of {}", key_, object.debug_text())));
+        type_error(fmt::format("cannot read property .{} of {}", key_, object.debug_text())));
   }
 
  private:
@@ -233,7 +235,7 @@ class LabelTest final : public Expression {
     const RuntimeValue& value = *TRY(operand(*operand_, row, context, computed));
     if (value.is_null()) return RuntimeValue();
     if (!value.node()) {
-      return fail(ExecError::type("label check on non-node " + value.debug_text()));
+      return fail(type_error("label check on non-node " + value.debug_text()));
     }
     const pb::NodeRecord& node = (*value.node())->record;
     return RuntimeValue(std::ranges::all_of(
@@ -313,7 +315,7 @@ class Comprehension final : public Expression {
     const RuntimeValue source = *TRY(operand(*source_, row, context, computed));
     if (source.is_null()) return RuntimeValue();
     if (!source.list()) {
-      return fail(ExecError::type("list comprehension over non-list " + source.debug_text()));
+      return fail(type_error("list comprehension over non-list " + source.debug_text()));
     }
     RuntimeValue::List list;
     GrowingValue growing(context);
@@ -353,7 +355,7 @@ class MapOf final : public Expression {
       // Content that lists share is copied here.
       TRY(growing.add(entry));
       std::optional<Value> value = entry.to_value();
-      if (!value) return fail(ExecError::type("map value must be a scalar"));
+      if (!value) return fail(type_error("map value must be a scalar"));
       entries.emplace_back(key, *std::move(value));
     }
     return RuntimeValue(Value(Value::Map(std::move(entries))));
@@ -380,9 +382,7 @@ ExpressionPtr Compiler::variable(Slot slot, std::string_view name) {
   return std::make_unique<Variable>(slot, name);
 }
 
-ExpressionPtr Compiler::failure(ExecError error) {
-  return std::make_unique<Failure>(std::move(error));
-}
+ExpressionPtr Compiler::failure(Error error) { return std::make_unique<Failure>(std::move(error)); }
 
 std::vector<ExpressionPtr> Compiler::all(ast::Exprs exprs) {
   std::vector<ExpressionPtr> compiled;
@@ -402,7 +402,7 @@ ExpressionPtr Compiler::make(const ast::Param& param) {
 
 ExpressionPtr Compiler::make(const ast::Ident& ident) {
   const std::optional<Slot> slot = slots_.find(ident.name);
-  return slot ? variable(*slot, ident.name) : failure(ExecError::unbound_variable(ident.name));
+  return slot ? variable(*slot, ident.name) : failure(unbound_variable(ident.name));
 }
 
 ExpressionPtr Compiler::make(const ast::Property& property) {
@@ -410,11 +410,15 @@ ExpressionPtr Compiler::make(const ast::Property& property) {
 }
 
 ExpressionPtr Compiler::make(const ast::FnCall& call) {
-  if (aggregate_function(call.name)) return failure(ExecError::aggregate_outside_aggregation());
+  if (aggregate_function(call.name)) {
+    return failure({Error::kInternal, "aggregate function used outside an aggregation context"});
+  }
   const Function* function = find_function(call.name);
-  if (!function) return failure(ExecError::unknown_function(call.name));
+  if (!function) {
+    return failure({Error::kInternal, fmt::format("unknown function {}()", call.name)});
+  }
   if (call.args.size() < function->min_arguments) {
-    return failure(ExecError::type(
+    return failure(type_error(
         fmt::format("{}() expects {} argument{}, got {}", call.name, function->min_arguments,
                     function->min_arguments == 1 ? "" : "s", call.args.size())));
   }
@@ -489,10 +493,10 @@ Result<bool> holds(const Expression& predicate, Row& row, ExecContext& context) 
 Result<RuntimeValue> eval_column(const Expression& column, Row& row, ExecContext& context) {
   RuntimeValue value = TRY(column.eval(row, context));
   if (value.depth() > RuntimeValue::kMaxDepth) {
-    return fail(ExecError::type(
+    return fail(type_error(
         fmt::format("a value nests more than {} lists and maps", RuntimeValue::kMaxDepth)));
   }
-  if (value.size() > RuntimeValue::kMaxSize) return fail(ExecError::value_too_large());
+  if (value.size() > RuntimeValue::kMaxSize) return fail(value_too_large());
   return value;
 }
 
@@ -510,7 +514,7 @@ Result<> eval_columns(const std::vector<Column>& columns, Row& row, ExecContext&
     row[slot] = TRY(eval_column(*value, row, context));
     const uint64_t bytes = row[slot].size();
     size += bytes;
-    if (size > RuntimeValue::kMaxSize) return fail(ExecError::row_too_large());
+    if (size > RuntimeValue::kMaxSize) return fail(type_error("a row takes more than 256 MiB"));
     // A large value that only gets another name is shared and takes no memory.
     const RuntimeValue* const source = value->find(row, context);
     if (source && row[slot].shares_content_with(*source)) continue;

@@ -19,10 +19,10 @@
 namespace kelbrant::exec {
 namespace {
 
-std::unexpected<ExecError> unexpected_argument(std::string_view function, std::string_view expected,
-                                               const RuntimeValue& value) {
-  return fail(ExecError::type(
-      fmt::format("{}() expects {}, got {}", function, expected, value.debug_text())));
+std::unexpected<Error> unexpected_argument(std::string_view function, std::string_view expected,
+                                           const RuntimeValue& value) {
+  return fail(
+      type_error(fmt::format("{}() expects {}, got {}", function, expected, value.debug_text())));
 }
 
 Result<RuntimeValue> call_id(const Arguments& arguments) {
@@ -50,7 +50,7 @@ Result<RuntimeValue::List> split(std::string_view text, std::string_view separat
   constexpr size_t kMostPieces = RuntimeValue::kMaxSize / sizeof(RuntimeValue);
   RuntimeValue::List pieces;
   const auto add = [&](std::string_view piece) -> Result<> {
-    if (pieces.size() == kMostPieces) return fail(ExecError::value_too_large());
+    if (pieces.size() == kMostPieces) return fail(value_too_large());
     pieces.emplace_back(std::string(piece));
     return {};
   };
@@ -161,8 +161,8 @@ Result<RuntimeValue> call_properties(const Arguments& arguments) {
 
 Result<RuntimeValue> call_cosine(const Arguments& arguments) {
   if (arguments.size() != 2) {
-    return fail(ExecError::type(fmt::format(
-        "vector.similarity.cosine(a, b) expects 2 arguments, got {}", arguments.size())));
+    return fail(type_error(fmt::format("vector.similarity.cosine(a, b) expects 2 arguments, got {}",
+                                       arguments.size())));
   }
   const RuntimeValue a = TRY(arguments.eval(0));
   const RuntimeValue b = TRY(arguments.eval(1));
@@ -171,7 +171,7 @@ Result<RuntimeValue> call_cosine(const Arguments& arguments) {
   const std::vector<float> vector_b = TRY(as_f32_vector(b));
   const auto similarity = index::cosine_similarity(vector_a, vector_b);
   if (!similarity) {
-    return fail(ExecError::type("vector.similarity.cosine: " + similarity.error().message()));
+    return fail(type_error("vector.similarity.cosine: " + similarity.error().message()));
   }
   return RuntimeValue(static_cast<double>(*similarity));
 }

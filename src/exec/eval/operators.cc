@@ -31,7 +31,7 @@ using Truth = std::optional<bool>;
 Result<Truth> as_truth(const RuntimeValue& value) {
   if (value.is_null()) return std::nullopt;
   if (const bool* truth = value.as<bool>()) return *truth;
-  return fail(ExecError::type("boolean operator expects booleans"));
+  return fail(type_error("boolean operator expects booleans"));
 }
 
 RuntimeValue truth_value(Truth truth) { return truth ? RuntimeValue(*truth) : RuntimeValue(); }
@@ -46,7 +46,7 @@ Truth combine(BinOp op, Truth left, Truth right) {
 
 Result<RuntimeValue> apply_in(const RuntimeValue& value, const RuntimeValue& list) {
   if (list.is_null()) return RuntimeValue();
-  if (!list.list()) return fail(ExecError::type("IN expects a list on the right"));
+  if (!list.list()) return fail(type_error("IN expects a list on the right"));
   if (value.is_null()) return RuntimeValue();
   bool saw_null = false;
   for (const RuntimeValue& item : *list.list()) {
@@ -60,7 +60,7 @@ Result<RuntimeValue> apply_string_predicate(BinOp op, const RuntimeValue& left,
                                             const RuntimeValue& right, const ExecContext& context) {
   const auto* text = left.as<std::string>();
   const auto* part = right.as<std::string>();
-  if (!text || !part) return fail(ExecError::type("string predicate expects strings"));
+  if (!text || !part) return fail(type_error("string predicate expects strings"));
   if (op == BinOp::kStartsWith) return RuntimeValue(text->starts_with(*part));
   if (op == BinOp::kEndsWith) return RuntimeValue(text->ends_with(*part));
   return RuntimeValue(TRY(find_text(*text, *part, context)) != std::string::npos);
@@ -98,12 +98,12 @@ Result<int64_t> apply_integers(BinOp op, int64_t left, int64_t right) {
       break;
     default:
       if (right == 0) {
-        return fail(ExecError::type(op == BinOp::kDiv ? "division by zero" : "modulo by zero"));
+        return fail(type_error(op == BinOp::kDiv ? "division by zero" : "modulo by zero"));
       }
       overflows = left == std::numeric_limits<int64_t>::min() && right == -1;
       if (!overflows) result = op == BinOp::kDiv ? left / right : left % right;
   }
-  if (overflows) return fail(ExecError::integer_overflow());
+  if (overflows) return fail(integer_overflow());
   return result;
 }
 
@@ -111,7 +111,7 @@ Result<RuntimeValue> apply_arithmetic(BinOp op, const RuntimeValue& left,
                                       const RuntimeValue& right) {
   const std::optional<double> a = as_number(left);
   const std::optional<double> b = as_number(right);
-  if (!a || !b) return fail(ExecError::type("arithmetic on non-numeric operands"));
+  if (!a || !b) return fail(type_error("arithmetic on non-numeric operands"));
   const std::optional<int64_t> exact_a = as_exact(left);
   const std::optional<int64_t> exact_b = as_exact(right);
   if (!exact_a || !exact_b || op == BinOp::kPow) return RuntimeValue(apply_floats(op, *a, *b));
@@ -123,7 +123,7 @@ Result<size_t> slice_bound(const RuntimeValue& bound, size_t size) {
   const auto* index = bound.as<int64_t>();
   if (!index) {
     return fail(
-        ExecError::type(fmt::format("slice bound must be an integer, got {}", bound.debug_text())));
+        type_error(fmt::format("slice bound must be an integer, got {}", bound.debug_text())));
   }
   const auto end = static_cast<int64_t>(size);
   return *index < 0 ? std::max<int64_t>(*index + end, 0) : std::min(*index, end);
@@ -135,14 +135,14 @@ Result<RuntimeValue> apply_unary(UnaryOp op, const RuntimeValue& operand) {
   if (operand.is_null()) return RuntimeValue();
   if (op == UnaryOp::kNot) {
     if (const bool* truth = operand.as<bool>()) return RuntimeValue(!*truth);
-    return fail(ExecError::type("NOT expects a boolean"));
+    return fail(type_error("NOT expects a boolean"));
   }
   if (const auto* number = operand.as<double>()) return RuntimeValue(-*number);
   if (const auto* number = operand.as<int64_t>()) {
-    if (*number == std::numeric_limits<int64_t>::min()) return fail(ExecError::integer_overflow());
+    if (*number == std::numeric_limits<int64_t>::min()) return fail(integer_overflow());
     return RuntimeValue(-*number);
   }
-  return fail(ExecError::type(fmt::format("cannot negate {}", operand.debug_text())));
+  return fail(type_error(fmt::format("cannot negate {}", operand.debug_text())));
 }
 
 Result<RuntimeValue> apply_binary(BinOp op, const RuntimeValue& left, const RuntimeValue& right,
@@ -189,7 +189,7 @@ Result<RuntimeValue> apply_binary(BinOp op, const RuntimeValue& left, const Runt
         std::string text = TRY(display_scalar(left));
         const std::string end = TRY(display_scalar(right));
         if (text.size() + end.size() > RuntimeValue::kMaxSize) {
-          return fail(ExecError::value_too_large());
+          return fail(value_too_large());
         }
         text += end;
         return RuntimeValue(std::move(text));
@@ -212,7 +212,7 @@ Result<RuntimeValue> apply_index(const RuntimeValue& base, const RuntimeValue& i
   }
   const auto* map = base.as<Value::Map>();
   const auto* key = index.as<std::string>();
-  if (!map || !key) return fail(ExecError::type("invalid index expression"));
+  if (!map || !key) return fail(type_error("invalid index expression"));
   const Value* value = map->get(*key);
   return value ? RuntimeValue(*value) : RuntimeValue();
 }
@@ -221,7 +221,7 @@ Result<RuntimeValue> apply_slice(const RuntimeValue& base, const RuntimeValue* f
                                  const RuntimeValue* to) {
   if (base.is_null()) return RuntimeValue();
   if (!base.list()) {
-    return fail(ExecError::type(fmt::format("cannot slice {}", base.debug_text())));
+    return fail(type_error(fmt::format("cannot slice {}", base.debug_text())));
   }
   const RuntimeValue::List& list = *base.list();
   const size_t begin = from ? TRY(slice_bound(*from, list.size())) : 0;
@@ -276,7 +276,7 @@ Result<std::string> display_scalar(const RuntimeValue& value) {
   if (const bool* truth = value.as<bool>()) return *truth ? "true" : "false";
   if (const auto* number = value.as<double>()) return plain_float(*number);
   if (const std::optional<int64_t> number = as_exact(value)) return std::to_string(*number);
-  return fail(ExecError::type(fmt::format("cannot render {} as text", value.debug_text())));
+  return fail(type_error(fmt::format("cannot render {} as text", value.debug_text())));
 }
 
 }  // namespace kelbrant::exec

@@ -92,34 +92,34 @@ Result<RuntimeValue> properties(const RuntimeValue& value) {
                             {"created_at", Value(Timestamp{edge.t_created_us})}},
                            edge.attributes);
   }
-  return fail(ExecError::type(
-      fmt::format("properties() expects a node or edge, got {}", value.debug_text())));
+  return fail(
+      type_error(fmt::format("properties() expects a node or edge, got {}", value.debug_text())));
 }
 
 Result<Uuid16> bytes_to_uuid(ByteView bytes) {
   const std::optional<Uuid16> uuid = Uuid16::from_bytes(bytes);
-  if (!uuid) return fail(ExecError::invalid_uuid("stored uuid is not 16 bytes"));
+  if (!uuid) return fail(invalid_uuid("stored uuid is not 16 bytes"));
   return *uuid;
 }
 
 Result<Uuid16> value_to_uuid16(const RuntimeValue& value) {
   const auto* text = value.as<std::string>();
-  if (!text) return fail(ExecError::invalid_uuid(value.debug_text()));
+  if (!text) return fail(invalid_uuid(value.debug_text()));
   const std::optional<Uuid16> uuid = storage::parse_uuid(*text);
-  if (!uuid) return fail(ExecError::invalid_uuid(*text));
+  if (!uuid) return fail(invalid_uuid(*text));
   return *uuid;
 }
 
 Result<std::vector<float>> as_f32_vector(const RuntimeValue& value) {
   if (!value.list()) {
-    return fail(ExecError::type(
-        fmt::format("expected a vector (list of numbers), got {}", value.debug_text())));
+    return fail(
+        type_error(fmt::format("expected a vector (list of numbers), got {}", value.debug_text())));
   }
   std::vector<float> vector;
   vector.reserve(value.list()->size());
   for (const RuntimeValue& item : *value.list()) {
     const std::optional<double> number = as_number(item);
-    if (!number) return fail(ExecError::type("vector elements must be numbers"));
+    if (!number) return fail(type_error("vector elements must be numbers"));
     vector.push_back(static_cast<float>(*number));
   }
   return vector;

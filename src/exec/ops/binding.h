@@ -41,8 +41,8 @@ class Binding {
     const RuntimeValue* value = this->value(row);
     if (!value || value->is_null() || value->kind() == RuntimeValue::Kind::kUnbound) return nullptr;
     if (value->node()) return *value->node();
-    return fail(ExecError::type(
-        fmt::format("expected node bound to '{}', got {}", name_, value->debug_text())));
+    return fail(
+        type_error(fmt::format("expected node bound to '{}', got {}", name_, value->debug_text())));
   }
 
   // Stores what was admitted under a new name. A name in scope keeps its value.

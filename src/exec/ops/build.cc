@@ -88,13 +88,13 @@ class Builder {
   }
 
   Result<Built> write(const plan::Node& node, OperatorPtr input) {
-    if (!writes_) return fail(ExecError::unsupported("not a read operator: " + plan::debug(node)));
+    if (!writes_) return fail(unsupported("not a read operator: " + plan::debug(node)));
     return Built{make_write(TRY((*writes_)(node, slots_)), std::move(input)), Below::kWrites};
   }
 
-  static std::unexpected<ExecError> over_writes(const plan::Node& node) {
+  static std::unexpected<Error> over_writes(const plan::Node& node) {
     const std::string text = plan::debug(node);
-    return fail(ExecError::unsupported(
+    return fail(unsupported(
         fmt::format("write execution over {}: what reads behind a clause that writes needs a "
                     "statement of its own, after a semicolon",
                     text.substr(0, text.find(' ')))));

@@ -232,7 +232,7 @@ class VarLenExpandOp final : public Operator {
       TRY(context.check_wanted());
       if (path.has_edge(hop.edge->uuid, depth)) continue;
       if (++paths_ > kMaxPaths) {
-        return fail(ExecError::unsupported("variable-length expansion exceeds 1000000 paths"));
+        return fail(unsupported("variable-length expansion exceeds 1000000 paths"));
       }
       TRY(kept_.add(context.memory, kBytesPerPath));
       queue_.push_back(path.extended(hop.edge, hop.node));

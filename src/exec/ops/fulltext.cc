@@ -38,13 +38,13 @@ Slot slot_of(const plan::ProcedureCall& call, std::string_view column, Slots& sl
 template <typename T>
 Result<T> expect(const RuntimeValue& value, std::string_view what, std::string_view kind) {
   if (const T* content = value.as<T>()) return *content;
-  return fail(ExecError::type(
-      fmt::format("fulltext {} must be {}, got {}", what, kind, value.debug_text())));
+  return fail(
+      type_error(fmt::format("fulltext {} must be {}, got {}", what, kind, value.debug_text())));
 }
 
 Result<uint64_t> limit_in(const Value::Map& options) {
   const Value* limit = options.get("limit");
-  if (!limit) return fail(ExecError::type("fulltext options map must set 'limit'"));
+  if (!limit) return fail(type_error("fulltext options map must set 'limit'"));
   const int64_t count = TRY(expect<int64_t>(RuntimeValue(*limit), "'limit' option", "an integer"));
   return std::max<int64_t>(count, 0);
 }
@@ -88,32 +88,37 @@ class FulltextSearchOp final : public Operator {
   }
 
  private:
-  graph::Result<bool> is_in_scope(const AclScope& scope, ByteView row) const {
+  Result<bool> is_in_scope(const AclScope& scope, ByteView row) const {
     if (finds_edges_) return scope.admits(TRY(wire::decode<pb::EdgeAccessProjection>(row)));
     return scope.admits(TRY(wire::decode<pb::NodeAccessProjection>(row)));
   }
 
   Result<std::vector<index::TextHit>> search(ExecContext& context, Row& row) const {
     if (args_.size() != 3) {
-      return fail(ExecError::type(fmt::format(
+      return fail(type_error(fmt::format(
           "{}(indexName, query, options) expects 3 arguments, got {}", name_, args_.size())));
     }
     const auto index =
         TRY(expect<std::string>(TRY(args_[0]->eval(row, context)), "index name", "a string"));
     const std::optional<uint8_t> field = index::resolve_field(index);
-    if (!field) return fail(ExecError::unknown_fulltext_index(index));
+    if (!field) {
+      return fail(Error(Error::kInternal, fmt::format("unknown fulltext index '{}'", index)));
+    }
     const auto text =
         TRY(expect<std::string>(TRY(args_[1]->eval(row, context)), "query", "a string"));
     const auto options =
         TRY(expect<Value::Map>(TRY(args_[2]->eval(row, context)), "options", "a map"));
     const uint64_t limit = TRY(limit_in(options));
     const auto query = index::Query::parse(text, tokenizer_);
-    if (!query) return fail(ExecError::fulltext_query(query.error().message()));
+    if (!query) {
+      return fail(
+          Error(Error::kInvalidArgument, "fulltext query error: " + query.error().message()));
+    }
 
-    if (!context.text_index) return fail(ExecError::unsupported("no full-text index"));
+    if (!context.text_index) return fail(unsupported("no full-text index"));
     // The index may have elements that are newer than the statement's transaction, and cannot tell
     // apart groups whose names have the same access tag.
-    const auto is_visible = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
+    const auto is_visible = [&](const index::TextHit& hit) -> Result<bool> {
       if ((hit.kind == storage::ElementKind::kEdge) != finds_edges_) return false;
       const Cf family = finds_edges_ ? Cf::kGEdge : Cf::kGNode;
       const auto row =
@@ -127,9 +132,8 @@ class FulltextSearchOp final : public Operator {
                                                     .admission = is_visible,
                                                     .stop = context.stop});
     TRY(context.check_wanted());
-    if (!hits) return fail(ExecError::scorer(hits.error().message()));
     row[limit_] = RuntimeValue(static_cast<int64_t>(limit));
-    return *std::move(hits);
+    return hits;
   }
 
   const std::string_view name_;

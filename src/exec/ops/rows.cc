@@ -99,7 +99,7 @@ class UnwindOp final : public Operator {
       at_ = 0;
       items_ = TRY(list_->eval(row, context));
       if (!items_.list() && !items_.is_null()) {
-        return fail(ExecError::type("UNWIND expects a list, got " + items_.debug_text()));
+        return fail(type_error("UNWIND expects a list, got " + items_.debug_text()));
       }
       kept_.clear();
       if (!list_->find(row, context)) TRY(kept_.add(context.memory, items_.size()));
@@ -321,14 +321,14 @@ Result<uint64_t> row_limit(const cypher::ast::Expr& count, Below below, ExecCont
   const RuntimeValue value = TRY(eval_constant(count, context));
   const auto* number = value.as<int64_t>();
   if (below == Below::kReads) {
-    if (!number) return fail(ExecError::type("LIMIT expects an integer"));
+    if (!number) return fail(type_error("LIMIT expects an integer"));
     return std::max<int64_t>(*number, 0);
   }
   if (!number || *number < 0) {
     const std::optional<Value> shown = value.to_value();
-    return fail(ExecError::type(
-        fmt::format("LIMIT must be a non-negative integer, got {}",
-                    shown ? fmt::format("Some({})", shown->debug_text()) : "None")));
+    return fail(
+        type_error(fmt::format("LIMIT must be a non-negative integer, got {}",
+                               shown ? fmt::format("Some({})", shown->debug_text()) : "None")));
   }
   return *number;
 }

@@ -159,7 +159,7 @@ class PagedScan {
 
 Result<Uuid16> uuid_of_key(ByteView key) {
   const std::optional<Uuid16> uuid = keys::trailing_uuid(key);
-  if (!uuid) return fail(ExecError::type("node key shorter than a uuid"));
+  if (!uuid) return fail(type_error("node key shorter than a uuid"));
   return *uuid;
 }
 
@@ -480,7 +480,9 @@ class ProcedureCallOp final : public Operator {
   void restart() override { at_ = 0; }
 
   Result<bool> next(ExecContext&, Row& row) override {
-    if (name_ != "db.indexes") return fail(ExecError::unknown_procedure(name_));
+    if (name_ != "db.indexes") {
+      return fail(Error(Error::kInternal, fmt::format("unknown procedure {}", name_)));
+    }
     if (at_ == std::size(graph::kNodeIndexes)) return false;
     const graph::RangeIndex& index = graph::kNodeIndexes[at_++];
     row[column_] = RuntimeValue(fmt::format("{}_{}", index.label(), index.property));

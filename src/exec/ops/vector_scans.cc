@@ -122,10 +122,9 @@ class CosineScanOp final : public Operator {
                                TRY(context.check_wanted());
                                ++context.stats.entries_read;
                                const std::optional<Uuid16> uuid = keys::trailing_uuid(key);
-                               if (!uuid)
-                                 return fail(ExecError::type("node key shorter than a uuid"));
+                               if (!uuid) return fail(type_error("node key shorter than a uuid"));
                                if (stored.size() % sizeof(float) != 0)
-                                 return fail(ExecError::type("v_vec f32 blob"));
+                                 return fail(type_error("v_vec f32 blob"));
                                if (stored.size() != size || stored.empty()) return {};
                                hits_.push_back({query.similarity_to(stored.data()), *uuid});
                                return {};
@@ -168,7 +167,7 @@ class HnswTopKOp final : public Operator {
     const auto vector = TRY(scan_.query(row, context));
     const uint64_t limit = TRY(scan_.limit(context));
     if (!context.vector_indexes) {
-      return fail(ExecError::unsupported("approx vector read has no HNSW registry"));
+      return fail(unsupported("approx vector read has no HNSW registry"));
     }
     if (!vector) return {};
     // Only elements that the statement can bind count as hits.
@@ -184,7 +183,7 @@ class HnswTopKOp final : public Operator {
     const auto hits = context.vector_indexes->search_filtered_by(
         kind_, {.vector = *vector, .k = limit}, context.scope.filter(), admit);
     TRY(std::move(loaded));
-    if (!hits) return fail(ExecError::type("hnsw search: " + hits.error().message()));
+    if (!hits) return fail(hits.error().within("hnsw search"));
     // If the search had to start over, only the last ones are hits.
     found_.erase(found_.begin(), found_.end() - hits->size());
     for (size_t i = 0; i < hits->size(); ++i) found_[i].similarity = (*hits)[i].similarity;

@@ -27,16 +27,13 @@ std::shared_ptr<storage::Store> open_shard(const std::string& dir) {
   return must(storage::Store::open(dir + "/data", options));
 }
 
-std::string outcome(const graph::ApplyOutcome& reply) {
+std::string outcome(const Result<graph::ApplyReply>& reply) {
   if (reply) return std::to_string(reply->effects_applied);
-  // A pack's batch of the wrong shape is refused before it is proposed.
-  const bool is_refused = reply.error().kind() == graph::ApplyError::Kind::kRejected ||
-                          reply.error().kind() == graph::ApplyError::Kind::kGraph;
-  if (!is_refused) fatal(reply.error().message());
+  if (reply.error().code() != Error::kRejected) fatal(reply.error().message());
   return reply.error().message();
 }
 
-graph::ApplyOutcome apply(const EmbeddedRaftNode& node, const pb::EffectsBatch& batch) {
+Result<graph::ApplyReply> apply(const EmbeddedRaftNode& node, const pb::EffectsBatch& batch) {
   return node.effects_applier()->apply(batch, batch.write_origin);
 }
 

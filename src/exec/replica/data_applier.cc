@@ -23,34 +23,6 @@ using raft::Outcome;
 constexpr std::string_view kInvalidBatchText = "invalid effects batch";
 constexpr std::string_view kApplyFailedText = "committed effects batch storage apply failed";
 
-// The reason for the proposer; nothing for an error that other replicas may not have.
-std::optional<std::string_view> rejection_for(const graph::GraphError& error) {
-  switch (error.kind()) {
-    using enum graph::GraphError::Kind;
-    case kShardMismatch:
-      return "batch routed to wrong shard";
-    case kMissingEndpoint:
-      return "edge endpoint missing";
-    case kEmptyEffect:
-      return "effect has no operation";
-    case kUnknownWriteOrigin:
-      return "unknown write origin";
-    case kPrivilegedWriteOrigin:
-      return "privileged write origin rejected";
-    case kImmutablePackRecord:
-      return "immutable Pack record";
-    case kInvalidBatch:
-      return kInvalidBatchText;
-    case kResourceLimit:
-      return error.message();
-    case kVesk:
-    case kDecode:
-    case kMalformed:
-      break;
-  }
-  return std::nullopt;
-}
-
 }  // namespace
 
 DataApplier::DataApplier(std::shared_ptr<storage::Store> store, uint32_t shard,
@@ -79,7 +51,7 @@ Outcome<Bytes> DataApplier::apply(const raft::Entry& entry) {
   const auto batch = wire::decode<pb::EffectsBatch>(entry.command());
   if (!batch) return reject_committed(marker, kInvalidBatchText);
 
-  const graph::Result<graph::ApplyReply> reply = [&] {
+  const Result<graph::ApplyReply> reply = [&] {
     const auto deferral = store_->defer_commits();
     return machine_->apply_committed(*store_, shard_, marker, *batch);
   }();
@@ -87,8 +59,9 @@ Outcome<Bytes> DataApplier::apply(const raft::Entry& entry) {
     return wire::encode(pb::ApplyReplyMsg{.applied_index = reply->applied_index,
                                           .effects_applied = reply->effects_applied});
   }
-  if (const auto reason = rejection_for(reply.error())) return reject_committed(marker, *reason);
-  return fail(raft::Failure{fmt::format("{}: {}", kApplyFailedText, reply.error().message())});
+  const Error& error = reply.error();
+  if (graph::is_fault_of_batch(error.code())) return reject_committed(marker, error.answer());
+  return fail(raft::Failure{fmt::format("{}: {}", kApplyFailedText, error.message())});
 }
 
 Outcome<> DataApplier::on_applied_batch() {

@@ -10,7 +10,6 @@
 namespace kelbrant::exec {
 namespace {
 
-using graph::GraphError;
 using storage::Cf;
 using testing::StartsWith;
 
@@ -24,7 +23,7 @@ class DataApplierTest : public testing::Test {
     return must(DataApplier::create(store_.shared(), kTestShard,
                                     std::make_shared<TestMachine>(std::move(apply_batch)), disk_));
   }
-  std::unique_ptr<DataApplier> failing_with(GraphError error) {
+  std::unique_ptr<DataApplier> failing_with(Error error) {
     return applier([error](auto&&...) { return fail(error); });
   }
 
@@ -38,15 +37,15 @@ class DataApplierTest : public testing::Test {
 };
 
 TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
-  const std::pair<GraphError, std::string> cases[] = {
-      {GraphError::shard_mismatch(3, 5), "batch routed to wrong shard"},
-      {GraphError::missing_endpoint("src"), "edge endpoint missing"},
-      {GraphError::empty_effect(), "effect has no operation"},
-      {GraphError::unknown_write_origin(7), "unknown write origin"},
-      {GraphError::privileged_write_origin(1), "privileged write origin rejected"},
-      {GraphError::immutable_pack_record(), "immutable Pack record"},
-      {GraphError::invalid_batch("why"), "invalid effects batch"},
-      {GraphError::too_large_write(), GraphError::too_large_write().message()},
+  const std::pair<Error, std::string> cases[] = {
+      {graph::shard_mismatch(3, 5), "batch routed to wrong shard"},
+      {graph::endpoint_missing("src"), "edge endpoint missing"},
+      {graph::empty_effect(), "effect has no operation"},
+      {graph::unknown_write_origin(7), "unknown write origin"},
+      {graph::privileged_write_origin(1), "privileged write origin rejected"},
+      {graph::immutable_pack_record(), "immutable Pack record"},
+      {graph::invalid_batch("why"), "invalid effects batch"},
+      {graph::too_large_write(), graph::too_large_write().message()},
   };
   raft::Index index = 0;
   for (const auto& [error, reason] : cases) {
@@ -64,13 +63,13 @@ TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
 
 TEST_F(DataApplierTest, AFaultOfThisNodeIsAFailureThatLeavesTheMarker) {
   const rivize::Error engine = IoError::other("disk");
-  const GraphError cases[] = {engine, wire::decode<pb::EffectsBatch>("\xff").error(),
-                              GraphError::malformed("row")};
-  for (const GraphError& error : cases) {
+  const Error cases[] = {engine, wire::decode<pb::EffectsBatch>("\xff").error(),
+                         graph::malformed("row")};
+  for (const Error& error : cases) {
     EXPECT_EQ(error_text(failing_with(error)->apply(entry(1))),
               "committed effects batch storage apply failed: " + error.message());
   }
-  const auto rejecting = failing_with(GraphError::empty_effect());
+  const auto rejecting = failing_with(graph::empty_effect());
   disk_.fail_always(FaultFileSystem::on(FileOp::kWrite));
   EXPECT_THAT(error_text(rejecting->apply(entry(1))),
               StartsWith("advance marker for deterministically rejected committed batch: "));

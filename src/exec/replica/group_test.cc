@@ -270,7 +270,7 @@ TEST(Group, AnEntryFromBeforeARestartAnswersNoNewProposal) {
 TEST(Group, WhenTheLeadersApplyThreadFailsAnotherMemberTakesTheNextWrite) {
   TestGroup group;
   ReplicaOptions fragile = kThreePatient;
-  fragile.apply_batch = [](auto&&...) { return fail(graph::GraphError::malformed("bad row")); };
+  fragile.apply_batch = [](auto&&...) { return fail(graph::malformed("bad row")); };
   group.start(0, fragile);
   for (const NodeId id : {1, 2}) group.start(id, kThreePatient);
   ASSERT_OK(group[0].node().campaign());

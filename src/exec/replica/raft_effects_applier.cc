@@ -11,23 +11,6 @@
 namespace kelbrant::exec {
 namespace {
 
-using graph::ApplyError;
-using graph::ApplyOutcome;
-
-ApplyError to_apply_error(const raft::Error& error) {
-  switch (error.kind()) {
-    case raft::Error::Kind::kNotLeader:
-    case raft::Error::Kind::kSteppedDown:
-      return ApplyError::lost_leadership();
-    case raft::Error::Kind::kGroupNotHosted:
-      return ApplyError::stale_routing();
-    case raft::Error::Kind::kRejected:
-      return ApplyError::not_proposed(error.message());
-    default:
-      return ApplyError::consensus(error.message());
-  }
-}
-
 // The rules for proposals of one write origin, and the texts of their errors.
 struct Boundary {
   pb::WriteOrigin origin;
@@ -36,7 +19,7 @@ struct Boundary {
   std::string_view wrong_origin_of_apply;  // what the effects applier answers, before it asks
 
   bool admits(const pb::EffectsBatch& batch) const { return batch.write_origin == origin; }
-  ApplyError refusal() const { return ApplyError::rejected(std::string(wrong_origin_of_apply)); }
+  Error refusal() const { return graph::rejected(std::string(wrong_origin_of_apply)); }
 };
 
 constexpr Boundary kOrdinary{
@@ -69,23 +52,23 @@ const Boundary& boundary_of(pb::WriteOrigin origin) {
   }
 }
 
-graph::Result<> check_shape(const Boundary& boundary, const pb::EffectsBatch& batch) {
+Result<> check_shape(const Boundary& boundary, const pb::EffectsBatch& batch) {
   if (boundary.origin == pb::WriteOrigin::kNormal) return {};
   return graph::validate_privileged_batch_shape(batch);
 }
 
 }  // namespace
 
-ApplyOutcome to_apply_outcome(const raft::Result<raft::Applied>& applied) {
-  if (!applied) return fail(to_apply_error(applied.error()));
+Result<graph::ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied) {
+  if (!applied) return fail(applied.error());
 
   // An empty batch for shard 0 has no bytes, and such entries do not reach the state machine.
   if (applied->reply.empty()) return graph::ApplyReply{applied->index, 0};
   const auto reply = wire::decode<pb::ApplyReplyMsg>(applied->reply);
   if (!reply) {
-    return fail(ApplyError::consensus("decode dod apply reply: " + reply.error().message()));
+    return fail(raft::Error::raft("decode dod apply reply: " + reply.error().message()));
   }
-  if (!reply->rejection.empty()) return fail(ApplyError::rejected(reply->rejection));
+  if (!reply->rejection.empty()) return fail(graph::rejected(reply->rejection));
   return graph::ApplyReply{reply->applied_index, reply->effects_applied};
 }
 
@@ -110,25 +93,25 @@ raft::Result<raft::Applied> propose_data(const raft::RaftNode& node, const pb::E
   return answer.wait();
 }
 
-ApplyOutcome RaftEffectsApplier::apply(const pb::EffectsBatch& batch, pb::WriteOrigin origin) {
+Result<graph::ApplyReply> RaftEffectsApplier::apply(const pb::EffectsBatch& batch,
+                                                    pb::WriteOrigin origin) {
   const Boundary& boundary = boundary_of(origin);
   if (!boundary.admits(batch)) return fail(boundary.refusal());
   TRY(check_shape(boundary, batch));
   return to_apply_outcome(propose_data(*node_, batch, origin));
 }
 
-kelbrant::Result<bool, ApplyError> RaftEffectsApplier::catch_up(std::chrono::nanoseconds timeout,
-                                                                bool as_leader) {
+Result<bool> RaftEffectsApplier::catch_up(std::chrono::nanoseconds timeout, bool as_leader) {
   const auto index =
       node_->read_index(timeout, as_leader ? raft::Reader::kLeader : raft::Reader::kAnyMember);
   if (index) return true;
   if (index.error().kind() == raft::Error::Kind::kReadIndexTimeout) return false;
-  return fail(to_apply_error(index.error()));
+  return fail(index.error());
 }
 
-std::vector<ApplyOutcome> RaftEffectsApplier::apply_in_term(
+std::vector<Result<graph::ApplyReply>> RaftEffectsApplier::apply_in_term(
     std::span<const pb::EffectsBatch> batches, uint64_t term) {
-  std::vector<ApplyOutcome> outcomes;
+  std::vector<Result<graph::ApplyReply>> outcomes;
   outcomes.reserve(batches.size());
   if (!std::ranges::all_of(batches, [](auto& batch) { return kOrdinary.admits(batch); })) {
     outcomes.assign(batches.size(), fail(kOrdinary.refusal()));

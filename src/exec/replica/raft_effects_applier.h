@@ -27,23 +27,22 @@ raft::Result<raft::Applied> propose_data(const raft::RaftNode& node, const pb::E
                                          pb::WriteOrigin origin = pb::WriteOrigin::kNormal);
 
 // Decodes what the state machine has replied to a batch.
-graph::ApplyOutcome to_apply_outcome(const raft::Result<raft::Applied>& applied);
+Result<graph::ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied);
 
 class RaftEffectsApplier final : public graph::EffectsApplier {
  public:
   explicit RaftEffectsApplier(std::shared_ptr<raft::RaftNode> node) : node_(std::move(node)) {}
 
-  graph::ApplyOutcome apply(const pb::EffectsBatch& batch, pb::WriteOrigin origin) override;
-  std::vector<graph::ApplyOutcome> apply_in_term(std::span<const pb::EffectsBatch> batches,
-                                                 uint64_t term) override;
+  Result<graph::ApplyReply> apply(const pb::EffectsBatch& batch, pb::WriteOrigin origin) override;
+  std::vector<Result<graph::ApplyReply>> apply_in_term(std::span<const pb::EffectsBatch> batches,
+                                                       uint64_t term) override;
   uint64_t current_index() const override { return node_->applied(); }
   uint64_t committed_index() const override { return node_->committed(); }
   bool is_leader() const override { return node_->is_leader(); }
   uint64_t term() const override { return node_->shared_status().term(); }
   std::optional<uint64_t> leader() const override { return node_->shared_status().leader_id(); }
   bool has_newest_state() const override { return node_->shared_status().has_newest_state(); }
-  kelbrant::Result<bool, graph::ApplyError> catch_up(std::chrono::nanoseconds timeout,
-                                                     bool as_leader) override;
+  Result<bool> catch_up(std::chrono::nanoseconds timeout, bool as_leader) override;
 
  private:
   const std::shared_ptr<raft::RaftNode> node_;

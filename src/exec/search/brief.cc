@@ -35,11 +35,9 @@ std::string_view take_sentence(std::string_view& rest) {
 
 }  // namespace
 
-index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
-                                                  const graph::AclFilter& episodes,
-                                                  std::span<const std::string> texts,
-                                                  std::string_view query, size_t sentences,
-                                                  const std::stop_token& caller) {
+Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFilter& episodes,
+                                     std::span<const std::string> texts, std::string_view query,
+                                     size_t sentences, const std::stop_token& caller) {
   const graph::Tokenizer tokenizer;
   std::map<std::string, float, std::less<>> weights;
   for (const auto& [term, _] :

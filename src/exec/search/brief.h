@@ -9,7 +9,6 @@
 #include <string_view>
 
 #include "graph/acl.h"
-#include "index/text/scorer_error.h"
 #include "index/text/text_index.h"
 
 namespace kelbrant::exec::search {
@@ -18,10 +17,8 @@ namespace kelbrant::exec::search {
 // which rare ones count more. Only `episodes`, which the caller may see, decide what is rare:
 // scores must not reveal the words of other groups. Empty if no sentence has a query term. Looks at
 // no further sentence once `caller` is stopped.
-index::ScorerResult<std::string> extractive_brief(index::TextIndex& index,
-                                                  const graph::AclFilter& episodes,
-                                                  std::span<const std::string> texts,
-                                                  std::string_view query, size_t sentences,
-                                                  const std::stop_token& caller);
+Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFilter& episodes,
+                                     std::span<const std::string> texts, std::string_view query,
+                                     size_t sentences, const std::stop_token& caller);
 
 }  // namespace kelbrant::exec::search

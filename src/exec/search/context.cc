@@ -117,7 +117,7 @@ Result<const std::vector<float>*> SearchContext::embed(std::string_view text) {
   auto found = embeddings.find(key);
   if (found == embeddings.end()) {
     if (!collaborators.inference) {
-      return fail(ExecError::inference("no model is configured that embeds texts"));
+      return fail(model_failed("no model is configured that embeds texts"));
     }
     std::vector<float> vector = TRY(collaborators.inference->embed(text));
     found = embeddings.emplace(std::move(key), std::move(vector)).first;

@@ -16,9 +16,9 @@
 
 #include "base/clock.h"
 #include "exec/context.h"
+#include "exec/error.h"
 #include "exec/retrieval_tuning.h"
 #include "exec/search/elements.h"
-#include "exec/search/error.h"
 #include "exec/search/inference.h"
 #include "exec/search/profile.h"
 

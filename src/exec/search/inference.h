@@ -21,6 +21,7 @@ class SearchInferError {
   Kind kind() const { return kind_; }
   const std::string& reason() const { return reason_; }
   std::string message() const;  // the reason in the frame of its kind
+  operator Error() const { return {Error::kModel, "inference backend error: " + message()}; }
 
  private:
   Kind kind_;

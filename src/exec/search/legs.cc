@@ -28,17 +28,16 @@ namespace {
 
 namespace fields = graph::fields;
 
-// A filter for the hits of an index search, which cannot pass on the errors of this room. After the
-// first error it admits nothing; the caller returns `outcome()` in place of the hits.
+// A filter for the hits of a vector search, which cannot pass on errors. After the first error it
+// admits nothing; the caller returns `outcome()` in place of the hits.
 template <typename Ask>
 class Admission {
  public:
   explicit Admission(Ask ask) : ask_(std::move(ask)) {}
 
-  template <typename Hit>
-  bool operator()(const Hit& hit) {
+  bool operator()(const Uuid16& element) {
     if (!outcome_) return false;
-    Result<bool> answer = ask_(hit);
+    Result<bool> answer = ask_(element);
     if (answer) return *answer;
     outcome_ = fail(std::move(answer).error());
     return false;
@@ -61,7 +60,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
                      const LegRequest& request) {
   const auto* const name = std::ranges::find(fields::kNames, retriever.index);
   if (name == fields::kNames.end()) {
-    return fail(SearchError::invalid_recipe(
+    return fail(invalid_recipe(
         fmt::format("BM25 retriever names an unknown fulltext index '{}'", retriever.index)));
   }
   const auto field = static_cast<uint8_t>(name - fields::kNames.begin());
@@ -69,7 +68,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   const auto query = index::Query::parse(request.query, {}, index::Query::TooLong::kIsCut);
   if (!query) return leg;
   if (!context.view.text_index) {
-    return fail(ExecError::unsupported("BM25 retriever has no text index"));
+    return fail(unsupported("BM25 retriever has no text index"));
   }
 
   // A word such as "episode_content:river" can find an episode or a fact in a search for entities,
@@ -77,13 +76,10 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   const auto is_fact = [](const index::TextHit& hit) {
     return hit.kind == storage::ElementKind::kEdge;
   };
-  Admission admission([&](const index::TextHit& hit) -> Result<bool> {
+  const auto admit = [&](const index::TextHit& hit) -> Result<bool> {
     if (is_fact(hit)) return admits_edge(context, hit.element);
     const NodeFields* node = TRY(context.node(hit.element));
     return node && node->is_answer && (node->is_episode || field != fields::kEpisodeContent);
-  });
-  const auto admit = [&](const index::TextHit& hit) -> index::ScorerResult<bool> {
-    return admission(hit);
   };
   index::TextSearch search{.field = field,
                            .query = *query,
@@ -99,7 +95,6 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
     }
   }
   const auto hits = TRY(index::search(*context.view.text_index, search));
-  TRY(admission.outcome());
   leg.candidates.reserve(hits.size());
   for (const index::TextHit& hit : hits) {
     leg.candidates.push_back(
@@ -114,22 +109,22 @@ Result<std::span<const float>> probe(SearchContext& context, const pb::Retriever
   if (!retriever.query_vector.empty()) return retriever.query_vector;
   const std::string_view text = trim_white_space(query);
   if (text.empty()) {
-    return fail(SearchError::invalid_recipe(
+    return fail(invalid_recipe(
         "the COSINE retriever needs a query_vector or a non-empty query_text to embed"));
   }
   const SearchInference* model = context.collaborators.inference;
   if (!model) {
-    return fail(SearchError::invalid_recipe(
+    return fail(invalid_recipe(
         "the COSINE retriever needs an embedder backend to turn query_text into a vector"));
   }
   if (!model->can_embed()) {
     return fail(
-        SearchError::invalid_recipe("the COSINE retriever's resolved embedder profile "
-                                    "cannot embed (capabilities.embeddings=false)"));
+        invalid_recipe("the COSINE retriever's resolved embedder profile "
+                       "cannot embed (capabilities.embeddings=false)"));
   }
   const std::vector<float>& vector = *TRY(context.embed(text));
   if (vector.empty()) {
-    return fail(SearchError::invalid_recipe("the embedder returned an empty query vector"));
+    return fail(invalid_recipe("the embedder returned an empty query vector"));
   }
   return vector;
 }
@@ -138,17 +133,16 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
                        const LegRequest& request) {
   const std::span<const float> vector = TRY(probe(context, retriever, request.query));
   if (retriever.vkind > std::numeric_limits<uint8_t>::max()) {
-    return fail(
-        SearchError::invalid_recipe(fmt::format("vkind {} is out of range", retriever.vkind)));
+    return fail(invalid_recipe(fmt::format("vkind {} is out of range", retriever.vkind)));
   }
   if (retriever.vkind > graph::kFactVectors) {
-    return fail(SearchError::invalid_recipe(fmt::format(
+    return fail(invalid_recipe(fmt::format(
         "vkind {} is not a defined vector kind (0 = node, 1 = edge)", retriever.vkind)));
   }
   const auto vector_kind = static_cast<uint8_t>(retriever.vkind);
   const bool finds_edges = vector_kind == graph::kFactVectors;
   if (!context.view.vector_indexes) {
-    return fail(ExecError::unsupported("cosine retriever has no HNSW registry"));
+    return fail(unsupported("cosine retriever has no HNSW registry"));
   }
 
   Leg leg{fmt::format("cosine:{}", vector_kind), {}};
@@ -160,7 +154,7 @@ Result<Leg> cosine_leg(SearchContext& context, const pb::Retriever& retriever,
   const auto hits = context.view.vector_indexes->search_filtered_by(
       vector_kind, {.vector = vector, .k = request.limit}, context.view.scope.filter(), admission);
   TRY(admission.outcome());
-  if (!hits) return fail(ExecError::type(fmt::format("hnsw search: {}", hits.error().message())));
+  if (!hits) return fail(hits.error().within("hnsw search"));
   // The stored vectors have another length while they migrate to a new model.
   const auto other_length =
       hits->empty() ? context.view.vector_indexes->other_length(vector_kind, vector.size())
@@ -190,7 +184,7 @@ Result<Leg> bfs_leg(SearchContext& context, const pb::Retriever& retriever,
   for (const std::string& text : retriever.seed_uuids) {
     const auto seed = storage::parse_uuid(text);
     if (!seed) {
-      return fail(SearchError::invalid_recipe(fmt::format("'{}' is not a valid uuid", text)));
+      return fail(invalid_recipe(fmt::format("'{}' is not a valid uuid", text)));
     }
     seeds.push_back(*seed);
   }
@@ -287,7 +281,7 @@ Result<Leg> run(SearchContext& context, const pb::Retriever& retriever, const Le
     case pb::RetrieverKind::kUnspecified:
       break;
   }
-  return fail(SearchError::invalid_recipe("a retriever must set a kind"));
+  return fail(invalid_recipe("a retriever must set a kind"));
 }
 
 }  // namespace

@@ -27,18 +27,17 @@ std::string_view first_group(const pb::SearchRequest& request) {
 }
 
 Result<> check_recipe(const pb::SearchRequest& request) {
-  if (!request.recipe) return fail(SearchError::invalid_recipe("a recipe is required"));
+  if (!request.recipe) return fail(invalid_recipe("a recipe is required"));
   if (request.recipe->retrievers.empty()) {
-    return fail(SearchError::invalid_recipe("a recipe must name at least one retriever"));
+    return fail(invalid_recipe("a recipe must name at least one retriever"));
   }
   return {};
 }
 
 Result<const TraversalProfile*> profile_of(const pb::SearchRequest& request) {
   if (const auto* profile = resolve_profile(request.traversal_profile)) return profile;
-  return fail(SearchError::invalid_recipe(
-      fmt::format("unknown traversal profile {} (built-ins: {})",
-                  quoted_text(request.traversal_profile), profile_names())));
+  return fail(invalid_recipe(fmt::format("unknown traversal profile {} (built-ins: {})",
+                                         quoted_text(request.traversal_profile), profile_names())));
 }
 
 // For questions about connections, adds a PageRank leg with the seeds of the recipe's BFS leg.
@@ -56,7 +55,7 @@ Result<> add_ppr_leg(SearchContext& context, const pb::SearchRequest& request,
                           .seed_uuids = walk->seed_uuids,
                           .emit_incident_edges = walk->emit_incident_edges};
   auto leg = run_leg(context, ppr, {.query = request.query});
-  if (!leg && leg.error().kind() == SearchError::Kind::kInference) return {};
+  if (!leg && leg.error().code() == Error::kModel) return {};
   legs.push_back(TRY(std::move(leg)));
   return {};
 }
@@ -149,8 +148,7 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
   size_t left_out = 0;
   for (const pb::Retriever& retriever : retrievers) {
     auto found = run_leg(context, retriever, leg);
-    if (!found && found.error().kind() == SearchError::Kind::kInference &&
-        ++left_out < retrievers.size()) {
+    if (!found && found.error().code() == Error::kModel && ++left_out < retrievers.size()) {
       const bool is_walk = retriever.kind == pb::RetrieverKind::kPpr;
       legs.push_back({is_walk ? "ppr:degraded" : "cosine:degraded", {}});
     } else {

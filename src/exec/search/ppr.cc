@@ -38,7 +38,7 @@ Result<std::vector<Seed>> find_seeds(SearchContext& context, const pb::Retriever
                                {.query = request.query, .limit = most});
   if (!similar) {
     // Nothing to embed, or no model to do it.
-    if (similar.error().kind() == SearchError::Kind::kInvalidRecipe) return seeds;
+    if (similar.error().code() == Error::kInvalidArgument) return seeds;
     return fail(similar.error());
   }
   double sum = 0;

@@ -148,9 +148,9 @@ TEST_F(RankingTest, NodesNearTheCenterComeFirst) {
       {"a", {node(10, 9), node(9, 8), edge(101, 7), node(2, 6), node(1, 5)}}};
   EXPECT_EQ(reranked(near, legs), "1 1.002, 2 0.502, 9 0.1111, 10 0, 101 0");
   EXPECT_EQ(reranked({{.kind = RerankerKind::kNodeDistance, .center = "x"}}, legs),
-            "invalid search recipe: 'x' is not a valid uuid");
+            "'x' is not a valid uuid");
   EXPECT_EQ(reranked({{.kind = RerankerKind::kMmr, .vkind = 256}}, legs),
-            "invalid search recipe: MMR vkind 256 is out of range");
+            "MMR vkind 256 is out of range");
   // Numbers that name no reranker.
   EXPECT_EQ(reranked({{.kind = RerankerKind(1000)}}, legs), reranked({}, legs));
 }

@@ -83,8 +83,7 @@ Result<std::vector<RankedResult>> by_diversity(SearchContext& context, const pb:
                                                std::span<const Candidate> pool,
                                                ContextOf context_of) {
   if (reranker.vkind > std::numeric_limits<uint8_t>::max()) {
-    return fail(
-        SearchError::invalid_recipe(fmt::format("MMR vkind {} is out of range", reranker.vkind)));
+    return fail(invalid_recipe(fmt::format("MMR vkind {} is out of range", reranker.vkind)));
   }
   struct Open {
     Candidate candidate;  // its score is the present MMR score
@@ -168,7 +167,7 @@ Result<std::vector<RankedResult>> by_node_distance(SearchContext& context,
                                                    std::span<const Candidate> pool) {
   const auto uuid = storage::parse_uuid(center);
   if (!uuid) {
-    return fail(SearchError::invalid_recipe(fmt::format("'{}' is not a valid uuid", center)));
+    return fail(invalid_recipe(fmt::format("'{}' is not a valid uuid", center)));
   }
   const auto hops = TRY(distances(context, *uuid, pool));
   std::unordered_map<Uuid16, float> weights;
@@ -240,13 +239,12 @@ Result<std::vector<RankedResult>> by_model(SearchContext& context, std::string_v
                                            std::span<const Candidate> pool, ContextOf context_of) {
   SearchInference* const model = context.collaborators.inference;
   if (!model) {
-    return fail(
-        SearchError::invalid_recipe("the CROSS_ENCODER reranker needs an inference backend"));
+    return fail(invalid_recipe("the CROSS_ENCODER reranker needs an inference backend"));
   }
   if (!model->can_rerank()) {
     return fail(
-        SearchError::invalid_recipe("the CROSS_ENCODER reranker's resolved profile cannot rerank "
-                                    "(capabilities.rerank=false)"));
+        invalid_recipe("the CROSS_ENCODER reranker's resolved profile cannot rerank "
+                       "(capabilities.rerank=false)"));
   }
   std::vector<std::string> texts;
   texts.reserve(pool.size());
@@ -256,8 +254,8 @@ Result<std::vector<RankedResult>> by_model(SearchContext& context, std::string_v
   }
   const std::vector<float> scores = TRY(model->rerank(query, texts));
   if (scores.size() != texts.size()) {
-    return fail(ExecError::inference(fmt::format(
-        "cross-encoder returned {} scores for {} candidates", scores.size(), texts.size())));
+    return fail(model_failed(fmt::format("cross-encoder returned {} scores for {} candidates",
+                                         scores.size(), texts.size())));
   }
   const float* next = scores.data();
   return ranked(pool, [&](const Candidate& candidate) {
@@ -366,8 +364,8 @@ Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>
   using Kind = pb::RerankerKind;
   const Kind kind = reranker ? reranker->kind : Kind::kUnspecified;
   if (const std::string_view need = need_for_one_shard(kind); context_of && !need.empty()) {
-    return fail(SearchError::unsupported_global(
-        fmt::format("{}; run it group-scoped (single-shard)", need)));
+    return fail(Error(Error::kFailedPrecondition,
+                      fmt::format("{}; run it group-scoped (single-shard)", need)));
   }
   const auto the_only_one = [&](const Candidate&) -> SearchContext& { return context; };
   const ContextOf home = context_of.value_or(the_only_one);

@@ -296,9 +296,8 @@ TEST_F(SearchTest, WhatARecipeGetsWrongIsNamed) {
   for (const auto& [wrong, reason] : cases) {
     const auto outcome = shard_.engine()->search(wrong);
     ASSERT_FALSE(outcome) << reason;
-    ASSERT_TRUE(outcome.error().search_error()) << reason;
-    EXPECT_EQ(outcome.error().search_error()->kind(), SearchError::Kind::kInvalidRecipe);
-    EXPECT_EQ(outcome.error().message(), "invalid search recipe: " + reason);
+    EXPECT_EQ(outcome.error().code(), Error::kInvalidArgument) << reason;
+    EXPECT_EQ(outcome.error().message(), reason);
   }
 }
 

@@ -20,7 +20,7 @@ Params letters() {
 
 std::string answer(Engine& engine, std::string_view script, const ScriptOptions& options) {
   static const Params params = letters();
-  const EngineResult<ExecOutcome> outcome = engine.execute(script, params, options);
+  const Result<ExecOutcome> outcome = engine.execute(script, params, options);
   if (!outcome) return outcome.error().message();
   if (!outcome->columns.empty()) return shown(Table{outcome->columns, outcome->rows});
   if (!outcome->summary) return "nothing";

@@ -23,7 +23,7 @@ class ChunkedSubqueryClause final : public WriteClause {
     const RuntimeValue size = TRY(eval_constant(batch_size_, context));
     const auto* number = size.as<int64_t>();
     if (!number || *number <= 0) {
-      return fail(ExecError::type("IN TRANSACTIONS OF batch size must be a positive integer"));
+      return fail(type_error("IN TRANSACTIONS OF batch size must be a positive integer"));
     }
     const uint64_t call = run_.new_call();
     for (std::span<Row> left = rows; !left.empty();) {

@@ -63,18 +63,18 @@ class CreateClause final : public WriteClause {
 
   Result<Uuid16> create(const Step& step, const Uuid16& last, ExecContext& context, Row& row) {
     if (!step.node.props().has_uuid()) {
-      return fail(ExecError::unsupported("CREATE node requires a uuid property in M1"));
+      return fail(unsupported("CREATE node requires a uuid property in M1"));
     }
     const Uuid16 node = TRY(step.node.props().uuid(row, context));
     fill(step.node_slot, row, TRY(step.node.stage(node, row, run_)));
     if (!step.edge) return node;
 
     if (!step.edge->props().has_uuid()) {
-      return fail(ExecError::unsupported("CREATE edge requires a uuid property in M1"));
+      return fail(unsupported("CREATE edge requires a uuid property in M1"));
     }
     const Uuid16 edge = TRY(step.edge->props().uuid(row, context));
     if (!step.edge->has_type()) {
-      return fail(ExecError::unsupported("CREATE edge requires a relationship type"));
+      return fail(unsupported("CREATE edge requires a relationship type"));
     }
     fill(step.edge_slot, row, TRY(step.edge->stage(edge, last, node, row, run_)));
     return node;
@@ -91,9 +91,9 @@ class MergeNodeClause final : public WriteClause {
 
   Result<> run(ExecContext& context, std::vector<Row>& rows) override {
     for (Row& row : rows) {
-      if (!slot_) return fail(ExecError::unsupported("MERGE node requires a variable"));
+      if (!slot_) return fail(unsupported("MERGE node requires a variable"));
       if (!node_.props().has_uuid()) {
-        return fail(ExecError::unsupported("MERGE node requires a uuid property in M1"));
+        return fail(unsupported("MERGE node requires a uuid property in M1"));
       }
       const Uuid16 uuid = TRY(node_.props().uuid(row, context));
       NodeRef node = TRY(context.load_node(uuid));
@@ -125,7 +125,7 @@ class MergeEdgeClause final : public WriteClause {
   Result<> run(ExecContext& context, std::vector<Row>& rows) override {
     for (Row& row : rows) {
       if (!edge_.props().has_uuid()) {
-        return fail(ExecError::unsupported("MERGE edge requires a uuid property in M1"));
+        return fail(unsupported("MERGE edge requires a uuid property in M1"));
       }
       const Uuid16 uuid = TRY(edge_.props().uuid(row, context));
       EdgeRef edge = TRY(context.load_edge(uuid));
@@ -135,7 +135,7 @@ class MergeEdgeClause final : public WriteClause {
         const Uuid16 left = TRY(left_.node_in(row));
         const Uuid16 right = TRY(right_.node_in(row));
         if (!edge_.has_type()) {
-          return fail(ExecError::unsupported("MERGE edge requires a relationship type"));
+          return fail(unsupported("MERGE edge requires a relationship type"));
         }
         edge = TRY(edge_.stage(uuid, left, right, row, run_));
       }
@@ -151,11 +151,10 @@ class MergeEdgeClause final : public WriteClause {
         : name(name), slot(name ? slots.find(*name) : std::nullopt) {}
 
     Result<Uuid16> node_in(const Row& row) const {
-      if (!name) return fail(ExecError::unsupported("MERGE edge endpoint needs a variable"));
+      if (!name) return fail(unsupported("MERGE edge endpoint needs a variable"));
       const NodeRef* node = slot ? row[*slot].node() : nullptr;
       if (node) return (*node)->uuid;
-      return fail(
-          ExecError::type(fmt::format("MERGE edge endpoint '{}' is not a bound node", *name)));
+      return fail(type_error(fmt::format("MERGE edge endpoint '{}' is not a bound node", *name)));
     }
 
     ast::OptionalName name;

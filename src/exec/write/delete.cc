@@ -25,7 +25,7 @@ class DeleteClause final : public WriteClause {
           TRY(run_.delete_node((*value.node())->uuid, detach_));
         } else if (!value.is_null()) {
           return fail(
-              ExecError::type("DELETE expects a node or relationship, got " + value.debug_text()));
+              type_error("DELETE expects a node or relationship, got " + value.debug_text()));
         }
       }
     }

@@ -15,7 +15,7 @@ Result<WriteClausePtr> make_write_clause(const plan::Node& node, Slots& slots, W
         if constexpr (requires { make_clause(content, slots, run); }) {
           return make_clause(content, slots, run);
         } else {
-          return fail(ExecError::unsupported("write execution over " + plan::debug(node)));
+          return fail(unsupported("write execution over " + plan::debug(node)));
         }
       },
       node.node);

@@ -35,7 +35,7 @@ Result<> PatternProps::apply(Row& row, ExecContext& context, Record& record) con
     const RuntimeValue computed = TRY(expression->eval(row, context));
     TRY(kept.add(context.memory, computed.size()));
     std::optional<Value> value = computed.to_value();
-    if (!value) return fail(ExecError::type("pattern property must be a scalar"));
+    if (!value) return fail(type_error("pattern property must be a scalar"));
     properties.emplace_back(key, *std::move(value));
   }
   return set_properties(record, std::move(properties));

@@ -34,22 +34,22 @@ class Target {
   template <typename Change>
   Result<> change(ExecContext& context, WriteRun& run, Row& row, Change change) const {
     const RuntimeValue* value = this->value(row);
-    if (!value) return fail(ExecError::unbound_variable(name_));
+    if (!value) return fail(unbound_variable(name_));
     if (value->node()) {
       const NodeRef node = TRY(context.load_node((*value->node())->uuid));
-      if (!node) return fail(ExecError::type("SET target node no longer exists"));
+      if (!node) return fail(type_error("SET target node no longer exists"));
       pb::NodeRecord record = node->record;
       TRY(change(record));
       row[*slot_] = RuntimeValue(TRY(run.stage_node(std::move(record))));
     } else if (value->edge()) {
       const EdgeRef edge = TRY(context.load_edge((*value->edge())->uuid));
-      if (!edge) return fail(ExecError::type("SET target relationship no longer exists"));
+      if (!edge) return fail(type_error("SET target relationship no longer exists"));
       pb::EdgeRecord record = edge->record;
       TRY(change(record));
       row[*slot_] = RuntimeValue(TRY(run.stage_edge(std::move(record))));
     } else {
-      return fail(ExecError::type(fmt::format(
-          "SET target '{}' is not a node or relationship, got {}", name_, value->debug_text())));
+      return fail(type_error(fmt::format("SET target '{}' is not a node or relationship, got {}",
+                                         name_, value->debug_text())));
     }
     return {};
   }
@@ -79,20 +79,19 @@ class AssignProp final : public SetItem {
   Result<> run(ExecContext& context, WriteRun& run, Row& row) const override {
     if (!place_) return fail(no_place());
     const std::optional<Value> value = TRY(value_->eval(row, context)).to_value();
-    if (!value) return fail(ExecError::type("SET value must be a scalar"));
+    if (!value) return fail(type_error("SET value must be a scalar"));
     return place_->first.change(context, run, row, [&](auto& record) {
       return set_property(record, place_->second, *value);
     });
   }
 
  private:
-  ExecError no_place() const {
+  Error no_place() const {
     if (const auto* property = ast::as<ast::Property>(target_)) {
-      return ExecError::unsupported("SET target must be var.property, got base " +
-                                    ast::debug(*property->object));
+      return unsupported("SET target must be var.property, got base " +
+                         ast::debug(*property->object));
     }
-    return ExecError::unsupported("SET target must be a property access, got " +
-                                  ast::debug(target_));
+    return unsupported("SET target must be a property access, got " + ast::debug(target_));
   }
 
   const ast::Expr& target_;
@@ -126,9 +125,9 @@ class AssignProps final : public SetItem {
     const std::optional<Value> value = TRY(value_->eval(row, context)).to_value();
     const auto* map = value ? value->get_if<Value::Map>() : nullptr;
     if (!map) {
-      return fail(ExecError::type(
-          fmt::format("SET n = expects a map, got {}",
-                      value ? fmt::format("Some({})", value->debug_text()) : "None")));
+      return fail(
+          type_error(fmt::format("SET n = expects a map, got {}",
+                                 value ? fmt::format("Some({})", value->debug_text()) : "None")));
     }
     return target_.change(context, run, row, [&](auto& record) -> Result<> {
       record = bare(record);
@@ -146,7 +145,7 @@ Result<> add_labels(const Target& target, const std::vector<std::string_view>& l
   struct Add {
     Result<> operator()(pb::NodeRecord& node) const { return run.add_labels(node, labels); }
     Result<> operator()(pb::EdgeRecord&) const {
-      return fail(ExecError::type("cannot set labels on a relationship"));
+      return fail(type_error("cannot set labels on a relationship"));
     }
     const std::vector<std::string_view>& labels;
     WriteRun& run;
@@ -184,13 +183,13 @@ class AddDynamicLabels final : public SetItem {
       for (const RuntimeValue& item : *list) {
         const auto* label = item.as<std::string>();
         if (!label) {
-          return fail(ExecError::type("label must be a string, got " + item.debug_text()));
+          return fail(type_error("label must be a string, got " + item.debug_text()));
         }
         labels.push_back(*label);
       }
     } else if (!names.is_null()) {
-      return fail(ExecError::type("dynamic labels expect a string or list of strings, got " +
-                                  names.debug_text()));
+      return fail(type_error("dynamic labels expect a string or list of strings, got " +
+                             names.debug_text()));
     }
     return add_labels(target_, labels, context, run, row);
   }
@@ -258,7 +257,7 @@ class SetVectorClause final : public WriteClause {
     const RuntimeValue* value = target_.value(row);
     if (value && value->node()) return (*value->node())->uuid;
     if (value && value->edge()) return (*value->edge())->uuid;
-    return fail(ExecError::type(fmt::format(
+    return fail(type_error(fmt::format(
         "setVectorProperty target '{}' is not a node or relationship", target_.name())));
   }
 
@@ -266,14 +265,13 @@ class SetVectorClause final : public WriteClause {
   Result<uint8_t> kind_of_property() const {
     const std::optional<uint8_t> kind = plan::vector_kind(property_);
     if (kind && *kind <= 1) return *kind;
-    return fail(ExecError::unsupported("unknown vector property " + quoted_text(property_)));
+    return fail(unsupported("unknown vector property " + quoted_text(property_)));
   }
 
   Result<std::vector<float>> vector_in(Row& row, ExecContext& context) const {
     const RuntimeValue value = TRY(value_->eval(row, context));
     if (!value.list()) {
-      return fail(
-          ExecError::type("vector value must be a list of numbers, got " + value.debug_text()));
+      return fail(type_error("vector value must be a list of numbers, got " + value.debug_text()));
     }
     std::vector<float> vector;
     vector.reserve(value.list()->size());
@@ -283,7 +281,7 @@ class SetVectorClause final : public WriteClause {
       } else if (const auto* real = item.as<double>()) {
         vector.push_back(static_cast<float>(*real));
       } else {
-        return fail(ExecError::type("vector element must be numeric, got " + item.debug_text()));
+        return fail(type_error("vector element must be numeric, got " + item.debug_text()));
       }
     }
     return vector;

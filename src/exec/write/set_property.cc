@@ -19,7 +19,7 @@ using storage::Value;
 Result<> set_text(std::string& field, Value value) {
   auto* text = std::get_if<std::string>(&value.variant());
   if (!text) {
-    return fail(ExecError::type(fmt::format("expected a string, got {}", value.debug_text())));
+    return fail(type_error(fmt::format("expected a string, got {}", value.debug_text())));
   }
   field = std::move(*text);
   return {};
@@ -31,8 +31,8 @@ Result<> set_time(int64_t& field, const Value& value) {
   } else if (const auto* time = value.get_if<Timestamp>()) {
     field = time->us;
   } else {
-    return fail(ExecError::type(
-        fmt::format("expected a timestamp or integer, got {}", value.debug_text())));
+    return fail(
+        type_error(fmt::format("expected a timestamp or integer, got {}", value.debug_text())));
   }
   return {};
 }
@@ -49,7 +49,7 @@ Result<> set_time(std::optional<int64_t>& field, const Value& value) {
 // With another uuid, the record could overwrite another one.
 Result<> check_uuid(ByteView uuid, Value value) {
   if (TRY(value_to_uuid16(RuntimeValue(std::move(value)))).view() == uuid) return {};
-  return fail(ExecError::type("the uuid of a record cannot change"));
+  return fail(type_error("the uuid of a record cannot change"));
 }
 
 // Stores the value in the record's field for the property; false if it has none.

@@ -24,9 +24,7 @@ using storage::AclTag;
 
 namespace {
 
-ExecError changed_outside() {
-  return ExecError::unsupported("record already changed outside this CALL");
-}
+Error changed_outside() { return unsupported("record already changed outside this CALL"); }
 
 }  // namespace
 
@@ -34,10 +32,12 @@ ExecError changed_outside() {
 
 Result<> WriteRun::may_change(ByteView acl_tag, std::string_view group_id) const {
   if (context_.scope.listed_tags() && !context_.scope.admits(acl_tag, group_id)) {
-    return fail(ExecError::outside_scope());
+    return fail(outside_scope());
   }
   const auto tag = AclTag::from_bytes(acl_tag);
-  if (tag && tag->kind == AclTag::Kind::kPackScope) return fail(ExecError::pack_tagged_record());
+  if (tag && tag->kind == AclTag::Kind::kPackScope) {
+    return fail(Error(Error::kInternal, "normal Cypher cannot mutate Pack-tagged graph records"));
+  }
   return {};
 }
 
@@ -85,7 +85,7 @@ Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) con
     const auto tag = AclTag::from_bytes(before->acl_tag);
     if (tag && tag->kind == AclTag::Kind::kContent) return before->acl_tag;
   }
-  if (!graph::is_group_name(after.group_id)) return fail(ExecError::outside_scope());
+  if (!graph::is_group_name(after.group_id)) return fail(outside_scope());
   Bytes tag = AclTag::group_for(after.group_id).to_bytes();
   TRY(may_change(tag, after.group_id));
   return tag;
@@ -137,7 +137,7 @@ Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
     const Uuid16 node = TRY(bytes_to_uuid(*end));
     TRY(must_be_untouched_outside(node));
     if (TRY(has_deleted(node))) {
-      return fail(ExecError::type("relationship endpoint no longer exists"));
+      return fail(type_error("relationship endpoint no longer exists"));
     }
   }
   if (target_.router) {
@@ -166,7 +166,8 @@ Result<> WriteRun::delete_node(const Uuid16& node, bool detach) {
   const std::vector<EdgeRef> staged = context_.overlay.edges_at(node);
   const std::vector<Uuid16> stored = TRY(stored_edges_of(node));
   if (!detach && !(staged.empty() && stored.empty())) {
-    return fail(ExecError::delete_with_relationships());
+    return fail(Error(Error::kFailedPrecondition,
+                      "cannot delete node with existing relationships (use DETACH DELETE)"));
   }
   // A staged edge may have other ends in the store, and so needs an effect of its own.
   for (const EdgeRef& edge : staged) context_.overlay.delete_edge(edge->uuid);
@@ -205,7 +206,7 @@ Result<> WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) c
     if (graph::has_label(node, name)) continue;
     graph::add_label(node, name);
     if (node.labels.size() <= kMostLabels) continue;
-    return fail(ExecError::type(fmt::format(
+    return fail(type_error(fmt::format(
         "a node has at most {} labels: put what differs into properties", kMostLabels)));
   }
   return {};
@@ -218,7 +219,7 @@ Result<> begin_anew(ExecContext& context, const WriteTarget& target, WriteGate::
   target.gate.renew(patience);
   rivize::Txn now = context.store.begin();
   if (!TRY(still_holds(context.overlay, context.store, context.shard, context.txn, now))) {
-    return fail(ExecError::changed_meanwhile());
+    return fail(changed_meanwhile());
   }
   context.txn = std::move(now);
   return {};
@@ -229,7 +230,7 @@ Result<> repeat_if_overtaken(ExecContext& context, const WriteTarget& target,
   constexpr int kRounds = 5;
   for (int round = 1;; ++round) {
     Result<> done = compute();
-    const bool is_overtaken = !done && done.error().kind() == ExecError::Kind::kChangedMeanwhile;
+    const bool is_overtaken = !done && done.error().code() == Error::kAborted;
     if (!is_overtaken || round == kRounds) return done;
     const bool is_last = round + 1 == kRounds;
     TRY(begin_anew(context, target, is_last ? WriteGate::kLongPatience : WriteGate::kPatience));
@@ -260,7 +261,10 @@ Result<std::optional<pb::DedupEntry>> WriteRun::find_reply(rivize::Txn& txn,
   auto reply = TRY(graph::dedup::find(txn, context_.store, context_.shard, request_id,
                                       Clock::system().now_us()));
   if (reply && reply->request && reply->request->digest != target_.request.digest) {
-    return fail(ExecError::request_id_in_use());
+    return fail(Error(
+        Error::kFailedPrecondition,
+        "this request_id belongs to another script or to other parameters, which were carried out "
+        "within the last day: choose a new one"));
   }
   return reply;
 }
@@ -354,7 +358,7 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
   }
   // The replicas could not decode such a batch.
   if (const wire::CheckReport report = wire::check(batch); !report.readable()) {
-    return fail(ExecError::type(report.message()));
+    return fail(type_error(report.message()));
   }
   // While others may still overtake: for a large batch this takes nearly as long as to apply it.
   TRY(target_.preflight(batch));
@@ -363,7 +367,7 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
     rivize::Txn now = context_.store.begin();
     if (TRY(find_reply(now, request_id)) ||
         !TRY(still_holds(staged, context_.store, context_.shard, context_.txn, now))) {
-      return fail(ExecError::changed_meanwhile());
+      return fail(changed_meanwhile());
     }
   }
   TRY(end_enrichment(staged, batch));

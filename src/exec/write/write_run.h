@@ -34,7 +34,7 @@ namespace kelbrant::exec {
 // Where a script's batches go. All of it outlives the run.
 struct WriteTarget {
   graph::EffectsApplier& applier;
-  FunctionRef<graph::Result<>(const pb::EffectsBatch& batch)> preflight;
+  FunctionRef<Result<>(const pb::EffectsBatch& batch)> preflight;
   uint64_t term;              // in which the store was found to be up to date
   const ShardRouter* router;  // null outside of a cluster
   const Request& request;

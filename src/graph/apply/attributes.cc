@@ -56,8 +56,8 @@ Result<> degrade_element(ApplyContext& ctx, const pb::DegradeElement& effect) {
   const bool found =
       TRY(effect.is_edge ? change_edge(ctx, uuid, change) : change_node(ctx, uuid, change));
   if (!found) {
-    return fail(GraphError::invalid_batch(effect.is_edge ? "degrade_element edge not found"
-                                                         : "degrade_element node not found"));
+    return fail(invalid_batch(effect.is_edge ? "degrade_element edge not found"
+                                             : "degrade_element node not found"));
   }
   return {};
 }

@@ -20,7 +20,7 @@ Result<bool> authorize_record(const ApplyContext& ctx, Cf family, const Uuid16& 
 Result<> authorize(const ApplyContext& ctx, const AclTag& tag) {
   const bool is_refused =
       tag.kind == AclTag::Kind::kPackScope && ctx.write_origin == pb::WriteOrigin::kNormal;
-  return is_refused ? Result<>(fail(GraphError::immutable_pack_record())) : Result<>();
+  return is_refused ? Result<>(fail(immutable_pack_record())) : Result<>();
 }
 
 Result<bool> authorize_node(const ApplyContext& ctx, const Uuid16& uuid) {

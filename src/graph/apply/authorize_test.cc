@@ -75,7 +75,7 @@ TEST_F(Authorize, OrdinaryBatchesLeaveTheRecordsOfPacksAlone) {
   };
   for (const Effect& effect : refused) {
     EXPECT_EQ(preflight(effect), "normal writes cannot mutate Pack-tagged graph records") << effect;
-    EXPECT_EQ(error_kind(apply({effect})), GraphError::Kind::kImmutablePackRecord) << effect;
+    EXPECT_EQ(error_code(apply({effect})), Error::kRejected) << effect;
   }
 
   const Effect accepted[] = {
@@ -128,7 +128,7 @@ TEST_F(Authorize, EightMirrorsMayLieAroundAnEffect) {
   EXPECT_TRUE(store.get(Cf::kGNode, keys::node_key(kShard, filled_uuid(0x55))));
   nested = mirror(kShard, std::move(nested));
   EXPECT_EQ(preflight(nested), "invalid effects batch: Mirror nesting exceeds limit");
-  EXPECT_EQ(error_kind(apply({nested})), GraphError::Kind::kInvalidBatch);
+  EXPECT_EQ(error_code(apply({nested})), Error::kRejected);
 }
 
 TEST_F(Authorize, EachBoundaryTakesBatchesOfItsOwnOrigin) {

@@ -12,7 +12,7 @@ namespace kelbrant::graph {
 Result<ApplyReply> StateMachine::apply_in(rivize::Txn& txn, const Store& store, uint32_t shard,
                                           uint64_t index, const pb::EffectsBatch& batch,
                                           Purpose purpose, uint64_t max_writes) {
-  if (batch.shard_id != shard) return fail(GraphError::shard_mismatch(shard, batch.shard_id));
+  if (batch.shard_id != shard) return fail(shard_mismatch(shard, batch.shard_id));
   const bool is_cleanup =
       batch.write_origin == pb::WriteOrigin::kPackCleanup && !batch.request_id.empty();
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
@@ -39,7 +39,7 @@ Result<ApplyReply> StateMachine::apply_in(rivize::Txn& txn, const Store& store, 
                    .purpose = purpose,
                    .max_writes = max_writes};
   for (const pb::Effect& effect : batch.effects) {
-    if (effect.op.arm() == pb::Effect::Op::kNone) return fail(GraphError::empty_effect());
+    if (effect.op.arm() == pb::Effect::Op::kNone) return fail(empty_effect());
     TRY(apply_op(ctx, effect, 0));
     TRY(check_writes(ctx));
   }
@@ -74,7 +74,7 @@ Result<> StateMachine::try_out(const Store& store, uint32_t shard, const pb::Eff
     return {};
   };
   const auto is_too_large = [](const Result<>& tried) {
-    return !tried && tried.error().kind() == GraphError::Kind::kResourceLimit;
+    return !tried && tried.error().code() == Error::kResourceExhausted;
   };
   const auto run_whole = [&] {
     const Result<> estimated = run(Purpose::kEstimate, kMaxWrites);

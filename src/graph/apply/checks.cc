@@ -8,7 +8,7 @@
 namespace kelbrant::graph {
 namespace {
 
-using MakeError = GraphError (*)(std::string_view what);
+using MakeError = Error (*)(std::string_view what);
 
 Result<AclTag> acl_tag(ByteView bytes, MakeError error, std::string_view wrong_size,
                        std::string_view wrong_kind) {
@@ -20,7 +20,7 @@ Result<AclTag> acl_tag(ByteView bytes, MakeError error, std::string_view wrong_s
 template <typename Record>
 Result<Bytes> encode_checked(const Record& record, std::string_view too_large) {
   Bytes encoded = wire::encode(record);
-  if (encoded.size() > kMaxRecordSize) return fail(GraphError::invalid_batch(too_large));
+  if (encoded.size() > kMaxRecordSize) return fail(invalid_batch(too_large));
   return encoded;
 }
 
@@ -28,38 +28,37 @@ Result<Bytes> encode_checked(const Record& record, std::string_view too_large) {
 Result<> check_record_row(ByteView key, ByteView value, uint32_t shard,
                           std::string_view too_large) {
   if (key.size() != keys::kShardSize + Uuid16::kSize) {
-    return fail(GraphError::malformed("graph record key length"));
+    return fail(malformed("graph record key length"));
   }
   if (load_be<uint32_t>(key.data()) != shard) {
-    return fail(GraphError::malformed("graph record key shard mismatch"));
+    return fail(malformed("graph record key shard mismatch"));
   }
-  if (value.size() > kMaxRecordSize) return fail(GraphError::malformed(too_large));
+  if (value.size() > kMaxRecordSize) return fail(malformed(too_large));
   return {};
 }
 
 }  // namespace
 
 Result<> require(bool condition, std::string_view text) {
-  if (!condition) return fail(GraphError::invalid_batch(text));
+  if (!condition) return fail(invalid_batch(text));
   return {};
 }
 
 Result<Uuid16> checked_uuid(ByteView bytes) {
   const auto uuid = Uuid16::from_bytes(bytes);
-  if (!uuid) return fail(GraphError::invalid_batch("uuid is not 16 bytes"));
+  if (!uuid) return fail(invalid_batch("uuid is not 16 bytes"));
   return *uuid;
 }
 
 Result<uint16_t> checked_schema_id(uint32_t id) {
   if (!std::in_range<uint16_t>(id)) {
-    return fail(GraphError::invalid_batch("label/etype id exceeds u16"));
+    return fail(invalid_batch("label/etype id exceeds u16"));
   }
   return static_cast<uint16_t>(id);
 }
 
 Result<AclTag> checked_acl_tag(ByteView bytes) {
-  return acl_tag(bytes, GraphError::invalid_batch, "ACL tag is not 9 bytes",
-                 "ACL tag discriminant");
+  return acl_tag(bytes, invalid_batch, "ACL tag is not 9 bytes", "ACL tag discriminant");
 }
 
 Result<Bytes> encode_checked_node(const pb::NodeRecord& node) {
@@ -72,20 +71,19 @@ Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge) {
 
 Result<Uuid16> stored_uuid(ByteView bytes) {
   const auto uuid = Uuid16::from_bytes(bytes);
-  if (!uuid) return fail(GraphError::malformed("stored uuid is not 16 bytes"));
+  if (!uuid) return fail(malformed("stored uuid is not 16 bytes"));
   return *uuid;
 }
 
 Result<uint16_t> stored_schema_id(uint32_t id) {
   if (!std::in_range<uint16_t>(id)) {
-    return fail(GraphError::malformed("stored label/etype id exceeds u16"));
+    return fail(malformed("stored label/etype id exceeds u16"));
   }
   return static_cast<uint16_t>(id);
 }
 
 Result<AclTag> stored_acl_tag(ByteView bytes) {
-  return acl_tag(bytes, GraphError::malformed, "stored ACL tag is not 9 bytes",
-                 "stored ACL tag discriminant");
+  return acl_tag(bytes, malformed, "stored ACL tag is not 9 bytes", "stored ACL tag discriminant");
 }
 
 Result<storage::EdgeEnds> stored_edge_ends(const pb::EdgeRecord& edge) {
@@ -100,7 +98,7 @@ Result<pb::NodeRecord> decode_stored_node_at(ByteView key, ByteView value, uint3
   TRY(stored_acl_tag(node.acl_tag));
   for (const uint32_t label : node.labels) TRY(stored_schema_id(label));
   if (uuid != keys::uuid_from_key(key)) {
-    return fail(GraphError::malformed("g_node key/record mismatch"));
+    return fail(malformed("g_node key/record mismatch"));
   }
   return node;
 }
@@ -113,7 +111,7 @@ Result<pb::EdgeRecord> decode_stored_edge_at(ByteView key, ByteView value, uint3
   TRY(stored_acl_tag(edge.acl_tag));
   for (const Bytes& episode : edge.episodes) TRY(stored_uuid(episode));
   if (uuid != keys::uuid_from_key(key)) {
-    return fail(GraphError::malformed("g_edge key/record mismatch"));
+    return fail(malformed("g_edge key/record mismatch"));
   }
   return edge;
 }

@@ -46,7 +46,7 @@ struct ApplyContext {
 // To be called after each change whose size depends on stored data.
 inline Result<> check_writes(const ApplyContext& ctx) {
   if (ctx.txn.size_of_writes() + ctx.omitted_writes <= ctx.max_writes) return {};
-  return fail(GraphError::too_large_write());
+  return fail(too_large_write());
 }
 
 }  // namespace kelbrant::graph

@@ -66,7 +66,7 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
       TRY(check_writes(ctx));
     }
     if (TRY(has_incident_edges(ctx, node))) {
-      return fail(GraphError::malformed("an edge has no record"));
+      return fail(malformed("an edge has no record"));
     }
   }
 

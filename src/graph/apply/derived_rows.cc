@@ -146,7 +146,7 @@ Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element) {
   const auto row = TRY(ctx.txn.find(docids, forward));
   if (!row) return {};
   if (row->size() != sizeof(uint32_t)) {
-    return fail(GraphError::malformed("docid forward value is not 4 bytes"));
+    return fail(malformed("docid forward value is not 4 bytes"));
   }
   const Key reverse = keys::docid_reverse_key(ctx.shard, load_be<uint32_t>(row->data()));
   TRY(ctx.txn.remove(docids, forward));

@@ -20,10 +20,10 @@ constexpr uint64_t kMaxMirrorDepth = 8;
 
 Result<> apply_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t depth) {
   if (!mirror.effect || mirror.effect->op.arm() == pb::Effect::Op::kNone) {
-    return fail(GraphError::empty_effect());
+    return fail(empty_effect());
   }
   if (depth >= kMaxMirrorDepth) {
-    return fail(GraphError::invalid_batch("Mirror nesting exceeds limit"));
+    return fail(invalid_batch("Mirror nesting exceeds limit"));
   }
   return mirror.target_shard == ctx.shard ? apply_landed_mirror(ctx, mirror, depth)
                                           : mirror_out(ctx, mirror);
@@ -36,7 +36,7 @@ Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth) {
   switch (op.arm()) {
     using Op = pb::Effect::Op;
     case Op::kNone:
-      return fail(GraphError::empty_effect());
+      return fail(empty_effect());
     case Op::kPutNode:
       return put_node(ctx, *op.put_node());
     case Op::kDeleteNode:
@@ -87,7 +87,7 @@ Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth) {
       return put_tree_ordinal(ctx, *op.put_tree_ordinal());
     // Too much for one batch: whoever is asked for a wipe makes many small ones of it.
     case Op::kWipeGroup:
-      return fail(GraphError::invalid_batch("a wipe goes row by row"));
+      return fail(invalid_batch("a wipe goes row by row"));
     case Op::kWipeData:
       TRY(require(ctx.write_origin == pb::WriteOrigin::kPackCleanup, "a wipe goes row by row"));
       return finish_pack_cleanup(ctx, *op.wipe_data());
@@ -100,7 +100,7 @@ Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth) {
     case Op::kWipeRows:
       return wipe_rows(ctx, *op.wipe_rows());
   }
-  return fail(GraphError::empty_effect());
+  return fail(empty_effect());
 }
 
 }  // namespace kelbrant::graph

@@ -33,8 +33,8 @@ class Merge {
 
  private:
   // The line in the log tells an operator which node it was; the error reaches only the proposer.
-  std::unexpected<GraphError> refuse(const Uuid16& offender, std::string_view reason,
-                                     std::string_view error) const;
+  std::unexpected<Error> refuse(const Uuid16& offender, std::string_view reason,
+                                std::string_view error) const;
 
   Result<> move_edges(const Uuid16& loser);
   Result<> move_edge(const Uuid16& loser, const Uuid16& edge);
@@ -48,14 +48,14 @@ class Merge {
   std::set<Uuid16> losers_;  // merged in this order
 };
 
-std::unexpected<GraphError> Merge::refuse(const Uuid16& offender, std::string_view reason,
-                                          std::string_view error) const {
+std::unexpected<Error> Merge::refuse(const Uuid16& offender, std::string_view reason,
+                                     std::string_view error) const {
   log_line(
       "MergeEntities REJECTED — {}. group {}, winner {}, offending uuid {}. The WHOLE command was "
       "refused and NOTHING was written: a partially applied merge (some facts moved, the loser "
       "still live and still indexed) is worse than no merge.",
       reason, group_id_, to_hex(winner_.view()), to_hex(offender.view()));
-  return fail(GraphError::invalid_batch(error));
+  return fail(invalid_batch(error));
 }
 
 Result<> Merge::add_loser(const Uuid16& loser) {

@@ -105,7 +105,7 @@ TEST_F(Merging, StopsAtTheEdgeThatWouldWriteTooMuch) {
   OpenBatch batch(*store, kShard);
   batch.ctx.omitted_writes = kMaxWrites;
   EXPECT_EQ(error_text(merge_entities(batch.ctx, *merge().op.merge_entities())),
-            GraphError::too_large_write().message());
+            too_large_write().message());
   const auto target = [&](const Uuid16& uuid) {
     return must(get_edge(batch.txn, *store, kShard, uuid))->dst;
   };

@@ -9,11 +9,11 @@ namespace {
 
 // Fails unless the batch is for this shard and has this write origin.
 Result<> check_boundary(uint32_t shard, const pb::EffectsBatch& batch, pb::WriteOrigin origin) {
-  if (batch.shard_id != shard) return fail(GraphError::shard_mismatch(shard, batch.shard_id));
+  if (batch.shard_id != shard) return fail(shard_mismatch(shard, batch.shard_id));
   if (batch.write_origin == origin) return {};
   const int32_t found = std::to_underlying(batch.write_origin);
-  return fail(wire::is_known(batch.write_origin) ? GraphError::privileged_write_origin(found)
-                                                 : GraphError::unknown_write_origin(found));
+  return fail(wire::is_known(batch.write_origin) ? privileged_write_origin(found)
+                                                 : unknown_write_origin(found));
 }
 
 }  // namespace
@@ -21,7 +21,7 @@ Result<> check_boundary(uint32_t shard, const pb::EffectsBatch& batch, pb::Write
 Result<> preflight(StateMachine& machine, const Store& store, uint32_t shard,
                    const pb::EffectsBatch& batch, pb::WriteOrigin origin, Callers callers) {
   TRY(check_boundary(shard, batch, origin));
-  if (wire::encoded_size(batch) > kMaxBatchSize) return fail(GraphError::too_large_write());
+  if (wire::encoded_size(batch) > kMaxBatchSize) return fail(too_large_write());
   return machine.try_out(store, shard, batch, callers);
 }
 

@@ -26,7 +26,7 @@ class Preflight : public ApplyTest {
 };
 
 TEST_F(Preflight, RefusesWhatReplicasCouldNotHold) {
-  const std::string too_large = GraphError::too_large_write().message();
+  const std::string too_large = too_large_write().message();
   const storage::ShardRows before = storage::shard_rows(*store, kShard);
 
   std::vector<pb::Effect> long_names(17, put_entity(kAda, std::string(1'000'000, 'x')));

@@ -13,12 +13,6 @@ namespace {
 
 using testing::IsEmpty;
 
-// These stop the shard on every replica, and again at each restart.
-bool is_fatal(GraphError::Kind kind) {
-  using enum GraphError::Kind;
-  return kind == kVesk || kind == kDecode || kind == kMalformed;
-}
-
 TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {
   const uint64_t seed = test_seed();
   constexpr uint32_t kShard = 3;
@@ -38,7 +32,8 @@ TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {
     if (reply) {
       ++applied;
     } else {
-      ASSERT_FALSE(is_fatal(reply.error().kind())) << number << ": " << reply.error().message();
+      // Anything else stops the shard on every replica, and again at each restart.
+      ASSERT_TRUE(is_fault_of_batch(reply.error().code())) << number << ": " << error_text(reply);
     }
     other.put(Cf::kStats, keys::stats_key(kShard, storage::numbered_uuid(number % 12)), "seen");
     if (number % 200 != 199) continue;

@@ -23,13 +23,13 @@ using Nonce = std::array<uint8_t, 32>;
 // The message that an effect must carry.
 template <typename Message>
 Result<const Message*> required(const std::optional<Message>& message, std::string_view if_absent) {
-  if (!message) return fail(GraphError::invalid_batch(if_absent));
+  if (!message) return fail(invalid_batch(if_absent));
   return &*message;
 }
 
 Result<Nonce> checked_nonce(ByteView bytes, std::string_view if_wrong) {
   Nonce nonce;
-  if (bytes.size() != nonce.size()) return fail(GraphError::invalid_batch(if_wrong));
+  if (bytes.size() != nonce.size()) return fail(invalid_batch(if_wrong));
   bytes.copy(reinterpret_cast<char*>(nonce.data()), nonce.size());
   return nonce;
 }
@@ -70,7 +70,7 @@ Result<std::optional<StoredCheckpoint>> stored_checkpoint(ApplyContext& ctx,
   if (!row) return std::nullopt;
   const auto header = wire::decode<pb::EnrichCheckpointHeaderProjection>(*row);
   if (!header) {
-    return fail(GraphError::malformed("stored enrichment checkpoint does not decode"));
+    return fail(malformed("stored enrichment checkpoint does not decode"));
   }
   return StoredCheckpoint{header->state, pending_key(ctx, episode, *header)};
 }
@@ -159,7 +159,7 @@ Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect) {
   const auto* checkpoint = TRY(required(effect.checkpoint, "put_enrichment has no checkpoint"));
   auto found = stored_checkpoint(ctx, episode);
   // A write without `expect_state` replaces whatever is there, so it can also repair a damaged row.
-  if (!effect.expect_state && !found && found.error().kind() == GraphError::Kind::kMalformed) {
+  if (!effect.expect_state && !found && found.error().code() == Error::kDamaged) {
     found = std::nullopt;
   }
   const std::optional<StoredCheckpoint> stored = TRY(std::move(found));

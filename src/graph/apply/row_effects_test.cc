@@ -75,7 +75,7 @@ TEST_F(RowEffects, EachMessageBecomesItsRow) {
       Effect::purge_challenges({.nonces = {nonce, "x"}}),
   };
   for (const Effect& effect : incomplete) {
-    EXPECT_EQ(error_kind(apply({effect})), GraphError::Kind::kInvalidBatch) << effect;
+    EXPECT_EQ(error_code(apply({effect})), Error::kRejected) << effect;
   }
   EXPECT_TRUE(store.get(Cf::kChallenges, shard + nonce));
 

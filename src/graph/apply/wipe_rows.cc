@@ -74,7 +74,7 @@ Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
     const ByteView id = key.view().substr(markers.size());
     TRY(remove_row(ctx, Cf::kSDedup, keys::dedup_key(ctx.shard, id)));
   } else if (ctx.write_origin == pb::WriteOrigin::kNormal) {
-    return fail(GraphError::immutable_pack_record());
+    return fail(immutable_pack_record());
   }
   return remove_row(ctx, Cf::kPackIndex, key);
 }
@@ -82,7 +82,7 @@ Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
 Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
   const std::optional<Uuid16> uuid = keys::uuid_from_key(key);
   const auto wipe_named = [&](Result<> (*wipe)(ApplyContext&, const Uuid16&)) -> Result<> {
-    return uuid ? wipe(ctx, *uuid) : fail(GraphError::invalid_batch("wiped key has no uuid"));
+    return uuid ? wipe(ctx, *uuid) : fail(invalid_batch("wiped key has no uuid"));
   };
   switch (family) {
     case Cf::kGNode:
@@ -132,14 +132,14 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
     default:
       break;
   }
-  return fail(GraphError::invalid_batch("row cannot be wiped by itself"));
+  return fail(invalid_batch("row cannot be wiped by itself"));
 }
 
 }  // namespace
 
 Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect) {
   if (effect.family >= storage::kFamilies.size()) {
-    return fail(GraphError::invalid_batch("wiped rows are of an unknown family"));
+    return fail(invalid_batch("wiped rows are of an unknown family"));
   }
   for (const Bytes& key : effect.keys) {
     TRY(wipe_row(ctx, static_cast<Cf>(effect.family), Key::of(ctx.shard, key)));

@@ -39,7 +39,7 @@ TEST_F(WipedRows, TakeNothingThatOthersRelyOn) {
             "invalid effects batch: wiped rows are of an unknown family");
   const Key of_pack = keys::pack_record_key(kShard, 1, storage::ElementKind::kNode, element);
   EXPECT_EQ(error_text(apply({wipe(Cf::kPackIndex, {of_pack})})),
-            GraphError::immutable_pack_record().message());
+            immutable_pack_record().message());
 }
 
 // Names and words are part of keys, which may so be very long.

@@ -118,7 +118,7 @@ TEST_F(Counting, AWipePreviewCoversItsCategoryAndGroup) {
   }
 
   store.put(Cf::kGEdge, keys::edge_key(kShard, filled_uuid(9)), kUndecodable);
-  EXPECT_EQ(error_kind(wipe_group_counts(*store, kShard, "")), GraphError::Kind::kDecode);
+  EXPECT_EQ(error_code(wipe_group_counts(*store, kShard, "")), Error::kDamaged);
 }
 
 class PostingInspection : public ShardTest {

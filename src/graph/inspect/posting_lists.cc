@@ -25,7 +25,7 @@ std::vector<std::string> distinct(const std::vector<std::string>& terms) {
 // An absent row counts as 0.
 Result<uint64_t> number_in(std::optional<ByteView> row, std::string_view what) {
   const auto number = row ? values::read_varint(*row) : values::Varint();
-  if (!number) return fail(GraphError::malformed(what));
+  if (!number) return fail(malformed(what));
   return number->value;
 }
 
@@ -66,14 +66,14 @@ Result<values::Corpus> read_corpus(rivize::Txn& txn, const Store& store, uint32_
                                    uint8_t field) {
   const auto totals = TRY(txn.find(store[Cf::kTStat], keys::stat_corpus_key(shard, field)));
   const auto corpus = totals ? values::decode_corpus(*totals) : values::Corpus();
-  if (!corpus) return fail(GraphError::malformed("t_stat corpus"));
+  if (!corpus) return fail(malformed("t_stat corpus"));
   return *corpus;
 }
 
 Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::string_view text,
                                       std::string_view field_name, const Tokenizer& tokenizer) {
   if (!field_name.empty() && std::ranges::count(fields::kNames, field_name) == 0) {
-    return fail(GraphError::malformed("unknown fulltext field name"));
+    return fail(malformed("unknown fulltext field name"));
   }
   PostingLists lists{.text = std::string(text), .terms = distinct(tokenizer.tokenize(text))};
   rivize::Txn txn = store.begin();

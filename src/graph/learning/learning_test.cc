@@ -162,8 +162,8 @@ TEST_F(Learning, AFlushThatFailsStoresNothing) {
   const storage::ShardRows before = storage::shard_rows(*store, kShard);
   const ImportanceDelta deltas[] = {{a, 1}, {b, 1}};
   const Coactivation records[] = {{a, b, 1, 1}, {b, c, 1, 1}};
-  EXPECT_EQ(error_kind(flush_importance(*store, kShard, deltas)), GraphError::Kind::kDecode);
-  EXPECT_EQ(error_kind(flush_coact(*store, kShard, records, 1)), GraphError::Kind::kDecode);
+  EXPECT_EQ(error_code(flush_importance(*store, kShard, deltas)), Error::kDamaged);
+  EXPECT_EQ(error_code(flush_coact(*store, kShard, records, 1)), Error::kDamaged);
   EXPECT_EQ(storage::shard_rows(*store, kShard), before);
 }
 

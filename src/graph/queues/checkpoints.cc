@@ -75,7 +75,7 @@ Result<std::optional<pb::Effect>> end_enrichment_of_deleted(rivize::Txn& txn, co
 
 Result<Uuid16> checkpoint_episode(ByteView key) {
   const std::optional<Uuid16> episode = keys::uuid_from_key(key);
-  if (!episode) return fail(GraphError::malformed("enrichment key is not shard·uuid(16)"));
+  if (!episode) return fail(malformed("enrichment key is not shard·uuid(16)"));
   return *episode;
 }
 

@@ -14,14 +14,14 @@ namespace {
 Result<> each_row(rivize::Txn& txn, const Store& store, uint32_t shard,
                   FunctionRef<Result<>(const Uuid16& job, ByteView row)> visit) {
   const size_t coefficients_key_size = keys::dream_coeffs_key(shard, {}).size();
-  return storage::scan_prefix(
-      txn, store[Cf::kDreamJobs], keys::dream_jobs_prefix(shard),
-      [&](ByteView key, ByteView row) -> Result<> {
-        if (key.size() == coefficients_key_size) return {};
-        const std::optional<Uuid16> job = keys::uuid_from_key(key);
-        if (!job) return fail(GraphError::malformed("dream_jobs key has an unexpected length"));
-        return visit(*job, row);
-      });
+  return storage::scan_prefix(txn, store[Cf::kDreamJobs], keys::dream_jobs_prefix(shard),
+                              [&](ByteView key, ByteView row) -> Result<> {
+                                if (key.size() == coefficients_key_size) return {};
+                                const std::optional<Uuid16> job = keys::uuid_from_key(key);
+                                if (!job)
+                                  return fail(malformed("dream_jobs key has an unexpected length"));
+                                return visit(*job, row);
+                              });
 }
 
 }  // namespace

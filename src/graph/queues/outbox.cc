@@ -20,7 +20,7 @@ Result<> visit_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
       storage::prefix_iterator(txn, store[Cf::kSOutbox], keys::outbox_prefix(shard));
   for (rows.seek(keys::outbox_key(shard, from_seq)); rows.valid(); rows.next()) {
     if (rows.key().size() < keys::kShardSize + sizeof(uint64_t)) {
-      return fail(GraphError::malformed("outbox key shorter than shard·seq"));
+      return fail(malformed("outbox key shorter than shard·seq"));
     }
     const auto seq = load_be<uint64_t>(&rows.key()[keys::kShardSize]);
     if (upto_seq && seq >= *upto_seq) break;
@@ -31,7 +31,7 @@ Result<> visit_outbox(const Store& store, uint32_t shard, uint64_t from_seq,
 
 Result<Uuid16> checked(ByteView uuid_bytes) {
   const std::optional<Uuid16> uuid = Uuid16::from_bytes(uuid_bytes);
-  if (!uuid) return fail(GraphError::malformed("uuid is not 16 bytes"));
+  if (!uuid) return fail(malformed("uuid is not 16 bytes"));
   return *uuid;
 }
 

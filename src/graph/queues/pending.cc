@@ -25,7 +25,7 @@ rivize::Iterator index_rows(rivize::Txn& txn, const Store& store, uint32_t shard
 }
 
 Result<> index_status(const rivize::Iterator& rows) {
-  if (!rows.status()) return fail(GraphError::malformed("enrich_pending scan faulted"));
+  if (!rows.status()) return fail(malformed("enrich_pending scan faulted"));
   return {};
 }
 
@@ -39,7 +39,7 @@ Result<std::vector<Bytes>> waiting_keys(rivize::Txn& txn, const Store& store, ui
     const auto header = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(rows.value()));
     if (is_waiting(header)) waiting.push_back(pending_key(shard, episode, header).to_bytes());
   }
-  if (!rows.status()) return fail(GraphError::malformed("enrichment scan faulted"));
+  if (!rows.status()) return fail(malformed("enrichment scan faulted"));
   std::ranges::sort(waiting);
   return waiting;
 }
@@ -67,7 +67,7 @@ Result<uint64_t> try_rebuild(const Store& store, uint32_t shard) {
 
 Result<keys::PendingEpisode> episode_at(const rivize::Iterator& rows) {
   const std::optional<keys::PendingEpisode> episode = keys::enrich_pending_parts(rows.key());
-  if (!episode) return fail(GraphError::malformed("enrich_pending key shape"));
+  if (!episode) return fail(malformed("enrich_pending key shape"));
   return *episode;
 }
 

@@ -317,7 +317,7 @@ TEST_F(Pending, ARebuildMendsTheIndexOfItsOwnShardOrChangesNothing) {
   const std::set<Bytes> wrong = index();
 
   store.put(Cf::kEnrichment, keys::enrichment_key(kShard, filled_uuid(0xff)), kUndecodable);
-  EXPECT_EQ(error_kind(rebuild_pending(*store, kShard)), GraphError::Kind::kDecode);
+  EXPECT_EQ(error_code(rebuild_pending(*store, kShard)), Error::kDamaged);
   EXPECT_EQ(index(), wrong);
 
   store.remove(Cf::kEnrichment, keys::enrichment_key(kShard, filled_uuid(0xff)));

@@ -9,7 +9,7 @@ namespace {
 
 Result<uint64_t> turn_seq(ByteView key) {
   const std::optional<uint64_t> seq = keys::session_seq_from_key(key);
-  if (!seq) return fail(GraphError::malformed("session_buffer key is not 28 bytes"));
+  if (!seq) return fail(malformed("session_buffer key is not 28 bytes"));
   return *seq;
 }
 

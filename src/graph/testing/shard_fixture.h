@@ -50,10 +50,10 @@ class ShardTest : public testing::Test {
     return result;
   }
 
-  // The kind of a failure; nothing for a success.
+  // Nothing for a success.
   template <typename T>
-  static std::optional<GraphError::Kind> error_kind(const Result<T>& result) {
-    return result ? std::nullopt : std::optional(result.error().kind());
+  static std::optional<Error::Code> error_code(const Result<T>& result) {
+    return result ? std::nullopt : std::optional(result.error().code());
   }
 
   // Bytes that are no record of any type.

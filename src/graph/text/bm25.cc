@@ -68,7 +68,7 @@ class VeskPostingSink final : public PostingSink {
   Result<> bump_df_row(const Key& key, int64_t delta) {
     const std::optional<ByteView> row = TRY(txn_.find(stats_, key));
     const auto before = row ? values::read_varint(*row) : values::Varint();
-    if (!before) return fail(GraphError::malformed("t_stat varint"));
+    if (!before) return fail(malformed("t_stat varint"));
     const uint64_t after = bumped(before->value, delta);
     if (after == before->value) return {};
     if (after == 0) return txn_.remove(stats_, key);
@@ -78,7 +78,7 @@ class VeskPostingSink final : public PostingSink {
   Result<> bump_corpus_row(const Key& key, int64_t doc_delta, int64_t len_delta) {
     const std::optional<ByteView> row = TRY(txn_.find(stats_, key));
     const auto before = row ? values::decode_corpus(*row) : values::Corpus();
-    if (!before) return fail(GraphError::malformed("t_stat corpus"));
+    if (!before) return fail(malformed("t_stat corpus"));
     const values::Corpus after{bumped(before->doc_count, doc_delta),
                                bumped(before->total_len, len_delta)};
     if (after == *before) return {};
@@ -100,7 +100,7 @@ Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, cons
   const uint64_t next =
       TRY(read_meta_number(txn, store, shard, MetaTag::kNextDocid, "docid counter"));
   if (!std::in_range<uint32_t>(next)) {
-    return fail(GraphError::invalid_batch("docid space exhausted (u32)"));
+    return fail(invalid_batch("docid space exhausted (u32)"));
   }
 
   const auto docid = static_cast<uint32_t>(next);
@@ -127,7 +127,7 @@ Result<> index_anew(rivize::Txn& txn, const Store& store, uint32_t shard, uint8_
   const std::optional<ByteView> length_row = TRY(txn.find(store[Cf::kTStat], length_key));
   if (!length_row) return {};
   const auto old_length = values::read_varint(*length_row);
-  if (!old_length) return fail(GraphError::malformed("t_stat doclen varint"));
+  if (!old_length) return fail(malformed("t_stat doclen varint"));
   const Key key = keys::uuid_key(shard, element);
   const auto document = TRY(field == fields::kEdgeNameAndFact
                                 ? document_in<pb::EdgeRecord>(txn, store[Cf::kGEdge], key)
@@ -208,7 +208,7 @@ Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
 
 Result<uint32_t> parse_docid(ByteView value) {
   if (value.size() != sizeof(uint32_t)) {
-    return fail(GraphError::malformed("docid value is not 4 bytes"));
+    return fail(malformed("docid value is not 4 bytes"));
   }
   return load_be<uint32_t>(value.data());
 }

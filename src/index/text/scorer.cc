@@ -71,7 +71,7 @@ class Search {
     for (size_t i = 0; i < keys.size(); ++i) leaves_.push_back(leaf(keys[i], *view.postings[i]));
   }
 
-  ScorerResult<std::vector<TextHit>> run() {
+  Result<std::vector<TextHit>> run() {
     if (!is_disjunction()) {
       match_words();
       return best_hits();
@@ -247,7 +247,7 @@ class Search {
 
   // --- Hits ---
 
-  ScorerResult<std::vector<TextHit>> best_hits() {
+  Result<std::vector<TextHit>> best_hits() {
     const auto hit = [&](const Candidate& candidate) {
       const uint32_t document = candidate.place.document;
       return TextHit{kind_of(view_.documents->field(document)), view_.documents->uuid(document),
@@ -294,7 +294,7 @@ class Search {
 
 }  // namespace
 
-ScorerResult<std::vector<TextHit>> search(TextIndex& index, const TextSearch& search) {
+Result<std::vector<TextHit>> search(TextIndex& index, const TextSearch& search) {
   std::vector<LeafKey> keys;
   for (const Query::Word& word : search.query.words()) {
     for (const std::string& term : word.terms) {
@@ -309,14 +309,14 @@ ScorerResult<std::vector<TextHit>> search(TextIndex& index, const TextSearch& se
   if (search.limit == 0) return {};
   std::vector<TextHit> hits = TRY(Search(search, std::move(keys), view).run());
   if (search.stop.stop_requested()) {
-    return fail(rivize::Error(rivize::Error::Kind::kBusy, "nobody waits for the hits"));
+    return fail(Error(Error::kCancelled, "nobody waits for the hits"));
   }
   return hits;
 }
 
-ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, uint8_t field,
-                                                              std::span<const std::string> terms,
-                                                              const graph::AclFilter& filter) {
+Result<CorpusContribution> filtered_corpus_contribution(TextIndex& index, uint8_t field,
+                                                        std::span<const std::string> terms,
+                                                        const graph::AclFilter& filter) {
   std::vector<LeafKey> keys;
   for (const std::string& term : terms) keys.push_back({field, term});
   const TextView view = TRY(index.view(keys, filter));
@@ -327,8 +327,8 @@ ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, 
   return contribution;
 }
 
-ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term,
-                             const graph::AclFilter& filter) {
+Result<float> term_idf(TextIndex& index, uint8_t field, std::string_view term,
+                       const graph::AclFilter& filter) {
   const LeafKey key{field, term};
   const TextView view = TRY(index.view({&key, 1}, filter));
   return idf_of(view.visible.corpora[field].doc_count,

@@ -20,8 +20,8 @@
 
 #include "base/function_ref.h"
 #include "graph/acl.h"
+#include "graph/error.h"
 #include "index/text/query.h"
-#include "index/text/scorer_error.h"
 #include "index/text/text_index.h"
 
 namespace kelbrant::index {
@@ -48,7 +48,7 @@ struct Bm25GlobalStats {
 };
 
 // Whether an element may be a hit. Called only for elements that would be one.
-using CandidateAdmission = FunctionRef<ScorerResult<bool>(const TextHit& hit)>;
+using CandidateAdmission = FunctionRef<Result<bool>(const TextHit& hit)>;
 
 struct TextSearch {
   uint8_t field = 0;  // of the words that name none
@@ -61,19 +61,19 @@ struct TextSearch {
 };
 
 // The best hits, in descending order of their scores and among equals in that of their uuids.
-ScorerResult<std::vector<TextHit>> search(TextIndex& index, const TextSearch& search);
+Result<std::vector<TextHit>> search(TextIndex& index, const TextSearch& search);
 
 // What a shard adds to the global statistics: of a field, and of each term in it.
 struct CorpusContribution {
   Corpus corpus;
   std::map<std::string, uint64_t, std::less<>> dfs;
 };
-ScorerResult<CorpusContribution> filtered_corpus_contribution(TextIndex& index, uint8_t field,
-                                                              std::span<const std::string> terms,
-                                                              const graph::AclFilter& filter);
+Result<CorpusContribution> filtered_corpus_contribution(TextIndex& index, uint8_t field,
+                                                        std::span<const std::string> terms,
+                                                        const graph::AclFilter& filter);
 
 // The inverse document frequency of a term, among the elements that pass the filter.
-ScorerResult<float> term_idf(TextIndex& index, uint8_t field, std::string_view term,
-                             const graph::AclFilter& filter);
+Result<float> term_idf(TextIndex& index, uint8_t field, std::string_view term,
+                       const graph::AclFilter& filter);
 
 }  // namespace kelbrant::index

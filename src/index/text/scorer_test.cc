@@ -159,7 +159,7 @@ TEST_F(TextSearchTest, AnAdmissionTestIsAskedOnlyOfHits) {
   for (uint64_t number = 0; number < 200; ++number) put(number, "plum pear");
   const Query query = parsed("plum pear");
   int asked = 0;
-  const auto admits = [&](const TextHit& hit) -> ScorerResult<bool> {
+  const auto admits = [&](const TextHit& hit) -> Result<bool> {
     ++asked;
     return hit.element.bytes[15] >= 100;
   };
@@ -172,15 +172,13 @@ TEST_F(TextSearchTest, AnAdmissionTestIsAskedOnlyOfHits) {
   EXPECT_EQ(hits[0].element, numbered_uuid(100));
   EXPECT_LE(asked, 200);
 
-  const auto fails = [](const TextHit&) -> ScorerResult<bool> {
-    return fail(ScorerError::malformed("row"));
-  };
+  const auto fails = [](const TextHit&) -> Result<bool> { return fail(graph::malformed("row")); };
   EXPECT_EQ(error_text(search(*index, {.field = kEpisodes,
                                        .query = query,
                                        .filter = kEverything,
                                        .limit = 3,
                                        .admission = fails})),
-            "malformed row");
+            "malformed data: row");
 }
 
 TEST_F(TextSearchTest, SeveralShardsShareTheirStatistics) {

@@ -78,13 +78,12 @@ std::shared_ptr<TextIndex> TextIndex::follow(graph::Feed& feed, const storage::S
   return index;
 }
 
-ScorerResult<> TextIndex::load() {
+Result<> TextIndex::load() {
   const WriteLock lock(mutex_);
   return load_documents();
 }
 
-ScorerResult<TextView> TextIndex::view(std::span<const LeafKey> leaves,
-                                       const graph::AclFilter& filter) {
+Result<TextView> TextIndex::view(std::span<const LeafKey> leaves, const graph::AclFilter& filter) {
   std::vector<Bytes> names;
   names.reserve(leaves.size());
   for (const LeafKey& leaf : leaves) names.push_back(posting_name(leaf));
@@ -94,7 +93,7 @@ ScorerResult<TextView> TextIndex::view(std::span<const LeafKey> leaves,
   terms.reserve(names.size());
   const WriteLock lock(mutex_);
   for (const Bytes& name : names) terms.push_back(&cache_.hold(name));
-  const ScorerResult<> loaded = load_terms(leaves, terms);
+  const Result<> loaded = load_terms(leaves, terms);
   TextView view;
   if (loaded) {
     view.documents = resident_.documents.pages();
@@ -128,10 +127,10 @@ std::optional<TextView> TextIndex::view_of_resident(std::span<const Bytes> names
 
 // Fails while a snapshot is replacing the shard's rows, which are inconsistent until it is done. No
 // search starts then, but one may have started before.
-ScorerResult<rivize::Txn> TextIndex::begin_read() const {
+Result<rivize::Txn> TextIndex::begin_read() const {
   rivize::Txn txn = store_.begin();
   if (TRY(storage::is_installing(txn, store_, shard_))) {
-    return fail(rivize::Error(rivize::Error::Kind::kBusy, "a snapshot is being installed"));
+    return fail(Error(Error::kUnavailable, "a snapshot is being installed"));
   }
   return txn;
 }
@@ -149,7 +148,7 @@ void TextIndex::end_load() {
 
 // Commits that come meanwhile are collected in `missed_` and applied at the end, in order. The
 // transaction may have seen some of them; applying them is idempotent.
-ScorerResult<> TextIndex::load_documents() {
+Result<> TextIndex::load_documents() {
   if (installs_ != store_.installs()) forget();
   while (!is_loaded_) {
     if (is_loading_) {
@@ -159,7 +158,7 @@ ScorerResult<> TextIndex::load_documents() {
     is_loading_ = true;
     missed_.clear();
     const uint64_t replacements = replacements_;
-    ScorerResult<Resident> resident = read_documents();
+    Result<Resident> resident = read_documents();
     is_loading_ = false;
     end_load();
     const std::vector<MissedCommit> missed = std::exchange(missed_, {});
@@ -176,7 +175,7 @@ ScorerResult<> TextIndex::load_documents() {
   return {};
 }
 
-ScorerResult<TextIndex::Resident> TextIndex::read_documents() {
+Result<TextIndex::Resident> TextIndex::read_documents() {
   const WriteUnlock unlock(mutex_);
   rivize::Txn txn = TRY(begin_read());
   Resident resident;
@@ -186,11 +185,11 @@ ScorerResult<TextIndex::Resident> TextIndex::read_documents() {
     graph::AscendingLookup records(txn,
                                    store_[kind == ElementKind::kNode ? Cf::kGNode : Cf::kGEdge],
                                    keys::shard_prefix(shard_));
-    const auto add = [&](ByteView key, ByteView value) -> ScorerResult<> {
+    const auto add = [&](ByteView key, ByteView value) -> Result<> {
       const auto row = parse_length_key(key);
-      if (!row) return fail(ScorerError::malformed("t_stat doclen key uuid"));
+      if (!row) return fail(graph::malformed("t_stat doclen key uuid"));
       const auto length = values::read_varint(value);
-      if (!length) return fail(ScorerError::malformed("t_stat doclen varint"));
+      if (!length) return fail(graph::malformed("t_stat doclen varint"));
       if (resident.documents.find(row->element, kind)) return {};
 
       const auto record = TRY(records.find(keys::uuid_key(shard_, row->element)));
@@ -209,8 +208,8 @@ ScorerResult<TextIndex::Resident> TextIndex::read_documents() {
 }
 
 // Other threads may load some of the terms meanwhile. It starts again if the rows are replaced.
-ScorerResult<> TextIndex::load_terms(std::span<const LeafKey> leaves,
-                                     std::span<PostingCache::Term* const> terms) {
+Result<> TextIndex::load_terms(std::span<const LeafKey> leaves,
+                               std::span<PostingCache::Term* const> terms) {
   uint64_t replacements;
   do {
     TRY(load_documents());
@@ -231,10 +230,10 @@ ScorerResult<> TextIndex::load_terms(std::span<const LeafKey> leaves,
   return {};
 }
 
-ScorerResult<> TextIndex::load_term(const LeafKey& leaf, PostingCache::Term& term) {
+Result<> TextIndex::load_term(const LeafKey& leaf, PostingCache::Term& term) {
   term.state = PostingCache::State::kLoading;
   const uint64_t replacements = replacements_;
-  ScorerResult<PostingList> postings = read_postings(leaf);
+  Result<PostingList> postings = read_postings(leaf);
   end_load();
   if (postings && replacements == replacements_) {
     cache_.finish_loading(term, *std::move(postings));
@@ -247,16 +246,16 @@ ScorerResult<> TextIndex::load_term(const LeafKey& leaf, PostingCache::Term& ter
 
 // Reads the postings as of the call: the transaction and the copy of the documents show the same
 // moment, but for one commit that may be visible in the store before `on_commit` is called.
-ScorerResult<PostingList> TextIndex::read_postings(const LeafKey& leaf) {
+Result<PostingList> TextIndex::read_postings(const LeafKey& leaf) {
   const Documents documents = resident_.documents;
   rivize::Txn txn = TRY(begin_read());
   const WriteUnlock unlock(mutex_);
 
   std::vector<Posting> postings;
-  const auto add = [&](ByteView key, ByteView value) -> ScorerResult<> {
+  const auto add = [&](ByteView key, ByteView value) -> Result<> {
     const auto element = keys::trailing_uuid(key);
     const auto frequency = values::read_varint(value);
-    if (!element || !frequency) return fail(ScorerError::malformed("t_post varint"));
+    if (!element || !frequency) return fail(graph::malformed("t_post varint"));
     const std::optional<uint32_t> document = documents.find(*element, kind_of(leaf.field));
     if (document && documents.pages()->field(*document) == leaf.field) {
       postings.push_back(

@@ -23,13 +23,13 @@
 #include "base/threads/mutex.h"
 #include "graph/acl.h"
 #include "graph/apply/feed.h"
+#include "graph/error.h"
 #include "graph/text/tokenizer.h"
 #include "index/text/cow.h"
 #include "index/text/documents.h"
 #include "index/text/posting_cache.h"
 #include "index/text/posting_list.h"
 #include "index/text/scopes.h"
-#include "index/text/scorer_error.h"
 #include "storage/store.h"
 
 namespace kelbrant::index {
@@ -57,9 +57,9 @@ class TextIndex final : public graph::FeedFollower {
                                            uint32_t shard, size_t cache_bytes);
 
   // Loads the documents, unless they are loaded. If nobody calls it, the first search does.
-  ScorerResult<> load() EXCLUDES(mutex_);
+  Result<> load() EXCLUDES(mutex_);
 
-  ScorerResult<TextView> view(std::span<const LeafKey> leaves, const graph::AclFilter& filter)
+  Result<TextView> view(std::span<const LeafKey> leaves, const graph::AclFilter& filter)
       EXCLUDES(mutex_);
 
   void on_commit(uint64_t applied_index, std::span<const graph::RowChange> changes) override
@@ -89,14 +89,14 @@ class TextIndex final : public graph::FeedFollower {
 
   // All of these release the lock while they read the store, or wait for a thread that does.
   void wait_for_load() REQUIRES(mutex_);
-  ScorerResult<> load_documents() REQUIRES(mutex_);
-  ScorerResult<Resident> read_documents() REQUIRES(mutex_);
-  ScorerResult<> load_terms(std::span<const LeafKey> leaves,
-                            std::span<PostingCache::Term* const> terms) REQUIRES(mutex_);
-  ScorerResult<> load_term(const LeafKey& leaf, PostingCache::Term& term) REQUIRES(mutex_);
-  ScorerResult<PostingList> read_postings(const LeafKey& leaf) REQUIRES(mutex_);
+  Result<> load_documents() REQUIRES(mutex_);
+  Result<Resident> read_documents() REQUIRES(mutex_);
+  Result<> load_terms(std::span<const LeafKey> leaves, std::span<PostingCache::Term* const> terms)
+      REQUIRES(mutex_);
+  Result<> load_term(const LeafKey& leaf, PostingCache::Term& term) REQUIRES(mutex_);
+  Result<PostingList> read_postings(const LeafKey& leaf) REQUIRES(mutex_);
 
-  ScorerResult<rivize::Txn> begin_read() const;
+  Result<rivize::Txn> begin_read() const;
 
   void end_load() REQUIRES(mutex_);
   void forget() REQUIRES(mutex_);

@@ -9,11 +9,6 @@
 
 namespace kelbrant::index {
 
-std::string CosineError::message() const {
-  if (left == right) return "cosine of zero-length vectors is undefined";
-  return fmt::format("cosine dimension mismatch: {} vs {}", left, right);
-}
-
 float cosine_of_sums(double product, double square_a, double square_b) {
   if (square_a == 0 && square_b == 0) return 1;
   if (product == 0) return 0;
@@ -22,8 +17,12 @@ float cosine_of_sums(double product, double square_a, double square_b) {
   return std::isfinite(distance) ? 1 - static_cast<float>(std::clamp(distance, 0.0, 2.0)) : 0;
 }
 
-Result<float, CosineError> cosine_similarity(std::span<const float> a, std::span<const float> b) {
-  if (a.size() != b.size() || a.empty()) return fail(CosineError{a.size(), b.size()});
+Result<float> cosine_similarity(std::span<const float> a, std::span<const float> b) {
+  if (a.size() != b.size()) {
+    return fail(Error(Error::kInternal,
+                      fmt::format("cosine dimension mismatch: {} vs {}", a.size(), b.size())));
+  }
+  if (a.empty()) return fail(Error(Error::kInternal, "cosine of zero-length vectors is undefined"));
   return CosineQuery(a).similarity_to(b.data());
 }
 

@@ -11,17 +11,9 @@
 
 namespace kelbrant::index {
 
-// Vectors that have no similarity: their lengths differ, or are 0.
-struct CosineError {
-  std::string message() const;
-
-  size_t left;
-  size_t right;
-};
-
 // From -1 to 1. Two zero vectors have the similarity 1. It is 0 for a zero vector and another one,
-// and for vectors too large or too small to compute it.
-Result<float, CosineError> cosine_similarity(std::span<const float> a, std::span<const float> b);
+// and for vectors too large or too small to compute it. Fails if their lengths differ, or are 0.
+Result<float> cosine_similarity(std::span<const float> a, std::span<const float> b);
 
 // The same from the sums of products a · b, a · a and b · b.
 float cosine_of_sums(double product, double square_a, double square_b);

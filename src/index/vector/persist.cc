@@ -85,9 +85,9 @@ struct Header {
     return row;
   }
 
-  static PersistResult<Header> decode(ByteView row) {
+  static Result<Header> decode(ByteView row) {
     constexpr size_t kStart = 1 + sizeof(uint64_t);
-    const auto malformed = [] { return fail(PersistError::malformed("v_hnsw header")); };
+    const auto malformed = [] { return fail(graph::malformed("v_hnsw header")); };
     if (row.size() < kStart || (row.size() - kStart) % PartHeader::kSize != 0) return malformed();
     Header header{.version = static_cast<uint8_t>(row[0]),
                   .applied_index = load_le<uint64_t>(&row[1])};
@@ -124,14 +124,14 @@ Key image_key(const VectorRows& rows, HnswTag tag, size_t dimension, Numbers... 
   return Key::of(image_prefix(rows, tag, dimension).view(), numbers...);
 }
 
-PersistResult<> check_length(ByteView vector) {
-  if (vector.size() % sizeof(float) != 0) return fail(PersistError::malformed("v_vec f32 blob"));
+Result<> check_length(ByteView vector) {
+  if (vector.size() % sizeof(float) != 0) return fail(graph::malformed("v_vec f32 blob"));
   return {};
 }
 
-PersistResult<Uuid16> element_of(ByteView key) {
+Result<Uuid16> element_of(ByteView key) {
   if (key.size() != keys::vec_key(0, 0, {}).size()) {
-    return fail(PersistError::malformed("v_vec key length"));
+    return fail(graph::malformed("v_vec key length"));
   }
   return *keys::trailing_uuid(key);
 }
@@ -165,42 +165,29 @@ class Inserter {
 
 }  // namespace
 
-PersistError::PersistError(const rivize::Error& cause)
-    : message_(fmt::format("storage error: {}", cause.message())) {}
-
-PersistError PersistError::malformed(std::string_view what) {
-  return PersistError(fmt::format("malformed {}", what));
-}
-
-PersistError PersistError::vlog_decode(const wire::DecodeError& cause) {
-  return PersistError(fmt::format("v_log decode: {}", cause.message()));
-}
-
 // --- Following the vectors ---
 
-PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
-                                                    const Uuid16& element) {
+Result<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
+                                             const Uuid16& element) {
   const bool is_node = belongs_to_nodes(rows.kind);
   const auto row = TRY(
       txn.find(rows.store[is_node ? Cf::kGNode : Cf::kGEdge], keys::uuid_key(rows.shard, element)));
   if (!row) return std::nullopt;
-  const auto tag_in = [&]<typename Record>(const Record*) -> PersistResult<std::optional<AclTag>> {
-    const auto record = wire::decode<Record>(*row);
-    if (!record) return fail(PersistError::vlog_decode(record.error()));
-    const auto tag = AclTag::from_bytes(record->acl_tag);
+  const auto tag_in = [&]<typename Record>(const Record*) -> Result<std::optional<AclTag>> {
+    const Record record = TRY(wire::decode<Record>(*row));
+    const auto tag = AclTag::from_bytes(record.acl_tag);
     return tag ? std::optional(*tag) : std::nullopt;
   };
   return is_node ? tag_in(static_cast<const pb::NodeTagProjection*>(nullptr))
                  : tag_in(static_cast<const pb::EdgeTagProjection*>(nullptr));
 }
 
-PersistResult<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& txn,
-                                                                 const VectorRows& rows,
-                                                                 Team& team) {
+Result<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& txn, const VectorRows& rows,
+                                                          Team& team) {
   auto index = std::make_unique<VectorIndex>();
   Inserter inserter(*index, team);
   TRY(storage::scan_prefix(txn, rows.store[Cf::kVVec], keys::vec_prefix(rows.shard, rows.kind),
-                           [&](ByteView key, ByteView vector) -> PersistResult<> {
+                           [&](ByteView key, ByteView vector) -> Result<> {
                              const Uuid16 element = TRY(element_of(key));
                              TRY(check_length(vector));
                              inserter.add(element, vector, TRY(record_acl_tag(txn, rows, element)));
@@ -210,29 +197,29 @@ PersistResult<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& tx
   return index;
 }
 
-PersistResult<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store,
-                                            uint32_t shard, uint64_t applied_index) {
+Result<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
+                                     uint64_t applied_index) {
   ChangedVectors changed;
   std::array<std::unordered_set<Uuid16>, kVectorKinds> seen;
   const auto end = storage::prefix_end(keys::vlog_prefix(shard));
   const Key from = keys::vlog_upto(shard, applied_index);
   TRY(storage::scan(txn.new_iterator_bounded(store[Cf::kVLog], rivize::Bound::included(from),
                                              end ? rivize::Bound::excluded(*end) : rivize::Bound{}),
-                    [&](ByteView, ByteView value) -> PersistResult<> {
+                    [&](ByteView, ByteView value) -> Result<> {
                       const auto op = wire::decode<pb::VecOp>(value);
-                      if (!op) return fail(PersistError::vlog_decode(op.error()));
+                      if (!op) return fail(Error(op.error()).within("v_log decode"));
                       const auto kind = static_cast<uint8_t>(op->vkind);
                       if (kind >= kVectorKinds) return {};
                       const auto element = Uuid16::from_bytes(op->uuid);
-                      if (!element) return fail(PersistError::malformed("v_log VecOp uuid"));
+                      if (!element) return fail(graph::malformed("v_log VecOp uuid"));
                       if (seen[kind].insert(*element).second) changed[kind].push_back(*element);
                       return {};
                     }));
   return changed;
 }
 
-PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,
-                       VectorIndex& index, Team& team) {
+Result<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,
+                VectorIndex& index, Team& team) {
   Inserter inserter(index, team);
   for (const Uuid16& element : changed) {
     const std::optional<AclTag> tag = TRY(record_acl_tag(txn, rows, element));
@@ -256,8 +243,8 @@ namespace {
 // Loads all of a part but the vectors that elements still have, which are in `v_vec`. `prefix`
 // gives the prefix of the rows with a tag. Rows beyond the nodes, or beyond the level of a node,
 // are leftovers of earlier images.
-PersistResult<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const PartHeader& header,
-                          FunctionRef<Key(HnswTag)> prefix, Hnsw& part) {
+Result<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const PartHeader& header,
+                   FunctionRef<Key(HnswTag)> prefix, Hnsw& part) {
   const size_t prefix_size = prefix(HnswTag::kIdMap).size();
   const auto number = [&](ByteView key, size_t place) {
     return load_be<uint32_t>(&key[prefix_size + place * sizeof(uint32_t)]);
@@ -268,39 +255,39 @@ PersistResult<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const P
 
   uint32_t nodes = 0;
   TRY(storage::scan_prefix(
-      txn, image, prefix(HnswTag::kIdMap), [&](ByteView key, ByteView row) -> PersistResult<Walk> {
+      txn, image, prefix(HnswTag::kIdMap), [&](ByteView key, ByteView row) -> Result<Walk> {
         if (nodes == header.nodes) return Walk::kStop;
         constexpr size_t kSize = Uuid16::kSize + 1 + sizeof(uint32_t);
         if (!has_numbers(key, 1) || number(key, 0) != nodes || row.size() != kSize) {
-          return fail(PersistError::malformed("v_hnsw idmap row"));
+          return fail(graph::malformed("v_hnsw idmap row"));
         }
         const auto level = load_le<uint32_t>(&row[Uuid16::kSize + 1]);
         if (level > Graph::kMaxLevel) {
-          return fail(PersistError::malformed("v_hnsw idmap row"));
+          return fail(graph::malformed("v_hnsw idmap row"));
         }
         part.load_node(
             {Uuid16::load(row.data()), row[Uuid16::kSize] != 0, static_cast<uint8_t>(level)});
         ++nodes;
         return Walk::kContinue;
       }));
-  if (nodes < header.nodes) return fail(PersistError::malformed("v_hnsw idmap row"));
+  if (nodes < header.nodes) return fail(graph::malformed("v_hnsw idmap row"));
   if (header.entry_point && part.graph().level(*header.entry_point) != header.max_level) {
-    return fail(PersistError::malformed("v_hnsw header"));
+    return fail(graph::malformed("v_hnsw header"));
   }
 
   TRY(storage::scan_prefix(txn, image, prefix(HnswTag::kVector),
-                           [&](ByteView key, ByteView row) -> PersistResult<> {
+                           [&](ByteView key, ByteView row) -> Result<> {
                              if (!has_numbers(key, 1) || number(key, 0) >= nodes) return {};
                              if (row.size() != part.dimension() * sizeof(float))
-                               return fail(PersistError::malformed("v_hnsw vec dim"));
+                               return fail(graph::malformed("v_hnsw vec dim"));
                              part.load_vector(number(key, 0), row);
                              return {};
                            }));
 
   TRY(storage::scan_prefix(txn, image, prefix(HnswTag::kNeighbors),
-                           [&](ByteView key, ByteView row) -> PersistResult<> {
+                           [&](ByteView key, ByteView row) -> Result<> {
                              if (!has_numbers(key, 2))
-                               return fail(PersistError::malformed("v_hnsw links blob"));
+                               return fail(graph::malformed("v_hnsw links blob"));
                              const uint32_t id = number(key, 0);
                              const uint32_t layer = number(key, 1);
                              if (id >= nodes || layer > part.graph().level(id) || row.empty())
@@ -308,14 +295,14 @@ PersistResult<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const P
                              std::vector<uint32_t> links(row.size() / sizeof(uint32_t));
                              const size_t most = layer == 0 ? header.params.m0 : header.params.m;
                              if (row.size() % sizeof(uint32_t) != 0 || links.size() > most) {
-                               return fail(PersistError::malformed("v_hnsw links blob"));
+                               return fail(graph::malformed("v_hnsw links blob"));
                              }
                              std::memcpy(links.data(), row.data(), row.size());
                              const auto leads_outside = [&](uint32_t link) {
                                return link >= nodes || part.graph().level(link) < layer;
                              };
                              if (std::ranges::any_of(links, leads_outside)) {
-                               return fail(PersistError::malformed("v_hnsw links blob"));
+                               return fail(graph::malformed("v_hnsw links blob"));
                              }
                              part.load_links(id, layer, links);
                              return {};
@@ -325,14 +312,13 @@ PersistResult<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const P
 
 }  // namespace
 
-PersistResult<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows,
-                                                 Team& team) {
+Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows, Team& team) {
   rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
   const auto header_row = TRY(txn.find(image, header_key(rows)));
   if (!header_row) return bulk_build_from_vvec(txn, rows, team);
   const Header header = TRY(Header::decode(*header_row));
   if (header.applied_index > TRY(graph::read_applied_index_in_txn(txn, rows.store, rows.shard))) {
-    return fail(PersistError::malformed("v_hnsw watermark ahead of applied index"));
+    return fail(graph::malformed("v_hnsw watermark ahead of applied index"));
   }
   auto index = std::make_unique<VectorIndex>();
   for (const PartHeader& part : header.parts) {
@@ -351,7 +337,7 @@ PersistResult<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorR
   const std::unordered_set<Uuid16> has_changed(changed.begin(), changed.end());
   std::vector<Uuid16> unchanged;
   TRY(storage::scan_prefix(txn, rows.store[Cf::kVVec], keys::vec_prefix(rows.shard, rows.kind),
-                           [&](ByteView key, ByteView vector) -> PersistResult<> {
+                           [&](ByteView key, ByteView vector) -> Result<> {
                              const Uuid16 element = TRY(element_of(key));
                              if (has_changed.contains(element)) return {};
                              TRY(check_length(vector));
@@ -377,8 +363,8 @@ PersistResult<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorR
 
 namespace {
 
-PersistResult<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows, const Hnsw& part,
-                                        uint32_t id) {
+Result<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows, const Hnsw& part,
+                                 uint32_t id) {
   rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
   const auto key = [&](HnswTag tag, auto... numbers) {
     return image_key(rows, tag, part.dimension(), id, numbers...);
@@ -414,8 +400,8 @@ PersistResult<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows
   return written;
 }
 
-PersistResult<uint64_t> write_header(rivize::Txn& txn, const VectorRows& rows,
-                                     const VectorIndex& index, uint64_t applied_index) {
+Result<uint64_t> write_header(rivize::Txn& txn, const VectorRows& rows, const VectorIndex& index,
+                              uint64_t applied_index) {
   Header header{.applied_index = applied_index};
   for (const auto& [length, part] : index.parts()) header.parts.push_back(PartHeader::of(part));
   TRY(txn.put(rows.store[Cf::kVHnsw], header_key(rows), header.encode()));
@@ -424,8 +410,8 @@ PersistResult<uint64_t> write_header(rivize::Txn& txn, const VectorRows& rows,
 
 }  // namespace
 
-PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows,
-                                     const VectorIndex& index, uint64_t applied_index) {
+Result<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const VectorIndex& index,
+                              uint64_t applied_index) {
   rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
   TRY(storage::scan(storage::key_iterator(txn, image, keys::vhnsw_prefix(rows.shard, rows.kind)),
                     [&](ByteView key, ByteView) { return txn.remove(image, key); }));
@@ -437,8 +423,8 @@ PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows,
   return written;
 }
 
-PersistResult<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
-                                            const VectorIndex& index, uint64_t applied_index) {
+Result<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
+                                     const VectorIndex& index, uint64_t applied_index) {
   const auto stored = TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)));
   if (!stored || !stored->starts_with(static_cast<char>(Header::kVersion))) {
     return persist_full(txn, rows, index, applied_index);

@@ -27,24 +27,6 @@ namespace kelbrant::index {
 class Team;
 class VectorIndex;
 
-class PersistError {
- public:
-  PersistError(const rivize::Error& cause);
-  PersistError(const graph::GraphError& cause) : message_(cause.message()) {}
-  static PersistError malformed(std::string_view what);
-  static PersistError vlog_decode(const wire::DecodeError& cause);
-
-  const std::string& message() const { return message_; }
-
- private:
-  explicit PersistError(std::string message) : message_(std::move(message)) {}
-
-  std::string message_;
-};
-
-template <typename T = void>
-using PersistResult = kelbrant::Result<T, PersistError>;
-
 using graph::kVectorKinds;
 
 // Vectors of other kinds belong to edges.
@@ -58,34 +40,32 @@ struct VectorRows {
 };
 
 // Builds the index anew.
-PersistResult<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& txn,
-                                                                 const VectorRows& rows,
-                                                                 Team& team);
+Result<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& txn, const VectorRows& rows,
+                                                          Team& team);
 
 // Loads the stored image, and applies what has changed since. Fails if the image is damaged, and
 // builds the index anew if there is none.
-PersistResult<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows,
-                                                 Team& team);
+Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows, Team& team);
 
 // The elements whose vectors were set or deleted after `applied_index`, by kind; each once, in the
 // order of the log.
 using ChangedVectors = std::array<std::vector<Uuid16>, kVectorKinds>;
-PersistResult<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store,
-                                            uint32_t shard, uint64_t applied_index);
+Result<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
+                                     uint64_t applied_index);
 
 // Updates the index to the vectors that these elements have now.
-PersistResult<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,
-                       VectorIndex& index, Team& team);
+Result<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,
+                VectorIndex& index, Team& team);
 
 // Nothing if the element has no record, or its tag is malformed.
-PersistResult<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
-                                                    const Uuid16& element);
+Result<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
+                                             const Uuid16& element);
 
 // Write the image, as of `applied_index`, into the transaction, and return the number of rows
 // written. `persist_incremental` writes only dirty nodes if an image of this version is stored.
-PersistResult<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows,
+Result<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const VectorIndex& index,
+                              uint64_t applied_index);
+Result<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
                                      const VectorIndex& index, uint64_t applied_index);
-PersistResult<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
-                                            const VectorIndex& index, uint64_t applied_index);
 
 }  // namespace kelbrant::index

@@ -156,19 +156,19 @@ bool HnswRegistry::is_current() const {
   return known_news_ == news_->told() && known_installs_ == store_->installs();
 }
 
-PersistResult<> HnswRegistry::maintain_after_commit() {
+Result<> HnswRegistry::maintain_after_commit() {
   if (is_current()) return {};
   const MutexLock lock(maintain_mutex_);
-  return is_current() ? PersistResult<>() : maintain();
+  return is_current() ? Result<>() : maintain();
 }
 
-PersistResult<> HnswRegistry::maintain() {
+Result<> HnswRegistry::maintain() {
   auto caught_up = catch_up();
   if (!caught_up) news_->forget();
   return caught_up;
 }
 
-PersistResult<> HnswRegistry::catch_up() {
+Result<> HnswRegistry::catch_up() {
   // The transaction may see changes that are told later. They are applied twice, which is harmless.
   const uint64_t told = news_->told();
   const uint64_t installs = store_->installs();
@@ -180,7 +180,7 @@ PersistResult<> HnswRegistry::catch_up() {
   }
   rivize::Txn txn = store_->begin();
   if (TRY(storage::is_installing(txn, *store_, shard_))) {
-    return fail(PersistError::malformed("shard: a snapshot is being installed"));
+    return fail(Error(Error::kUnavailable, "a snapshot is being installed"));
   }
   const uint64_t applied_index = TRY(graph::read_applied_index_in_txn(txn, *store_, shard_));
 
@@ -213,7 +213,7 @@ bool HnswRegistry::concerns_indexes(const Changes& changes) const {
   return !builds_.empty();
 }
 
-PersistResult<> HnswRegistry::hydrate(rivize::Txn& txn) {
+Result<> HnswRegistry::hydrate(rivize::Txn& txn) {
   Team team(cores());
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     auto loaded = load(txn, rows(kind), team);
@@ -235,7 +235,7 @@ PersistResult<> HnswRegistry::hydrate(rivize::Txn& txn) {
   return {};
 }
 
-PersistResult<uint64_t> HnswRegistry::follow(rivize::Txn& txn, const Changes& changes) {
+Result<uint64_t> HnswRegistry::follow(rivize::Txn& txn, const Changes& changes) {
   const ChangedVectors vectors = TRY(changed_since(txn, *store_, shard_, applied_index_));
   uint64_t changed = 0;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
@@ -249,9 +249,9 @@ PersistResult<uint64_t> HnswRegistry::follow(rivize::Txn& txn, const Changes& ch
   return changed;
 }
 
-PersistResult<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, VectorIndex& index,
-                                          const Changes& changes) {
-  const auto update = [&](const Uuid16& element) -> PersistResult<> {
+Result<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, VectorIndex& index,
+                                   const Changes& changes) {
+  const auto update = [&](const Uuid16& element) -> Result<> {
     if (!index.holds(element)) return {};
     index.set_tag(element, TRY(record_acl_tag(txn, rows(kind), element)));
     return {};
@@ -272,7 +272,7 @@ PersistResult<> HnswRegistry::update_tags(rivize::Txn& txn, uint8_t kind, Vector
 
 // --- Building anew ---
 
-PersistResult<> HnswRegistry::renew_where_due(rivize::Txn& txn) {
+Result<> HnswRegistry::renew_where_due(rivize::Txn& txn) {
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     const std::shared_ptr<VectorIndex> index = this->index(kind);
     if (!is_worn(*index)) continue;
@@ -324,7 +324,7 @@ void HnswRegistry::renew_in_background() {
 }
 
 // Builds the index from one state of the store while commits go on, then applies their changes.
-PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
+Result<> HnswRegistry::rebuild(uint8_t kind) {
   // Leaves half of the cores to searches.
   Team team((cores() + 1) / 2);
   while (true) {
@@ -360,22 +360,22 @@ PersistResult<> HnswRegistry::rebuild(uint8_t kind) {
   }
 }
 
-PersistResult<> HnswRegistry::force_rebuild(uint8_t kind) {
+Result<> HnswRegistry::force_rebuild(uint8_t kind) {
   TRY(rebuild(kind));
   return write_vmeta_dim(kind, static_cast<uint32_t>(other_length(kind, 0).value_or(0)));
 }
 
-PersistResult<std::optional<uint32_t>> HnswRegistry::read_vmeta_dim(uint8_t kind) const {
+Result<std::optional<uint32_t>> HnswRegistry::read_vmeta_dim(uint8_t kind) const {
   rivize::Txn txn = store_->begin();
   const auto row = TRY(txn.find((*store_)[Cf::kSMeta], keys::vmeta_key(shard_, kind)));
   if (!row) return std::nullopt;
   if (row->size() != sizeof(uint32_t)) {
-    return fail(PersistError::malformed("v_meta dim is not 4 bytes"));
+    return fail(graph::malformed("v_meta dim is not 4 bytes"));
   }
   return load_le<uint32_t>(row->data());
 }
 
-PersistResult<> HnswRegistry::write_vmeta_dim(uint8_t kind, uint32_t dimension) const {
+Result<> HnswRegistry::write_vmeta_dim(uint8_t kind, uint32_t dimension) const {
   rivize::Txn txn = store_->begin();
   Bytes row;
   append_le(row, dimension);
@@ -416,7 +416,7 @@ void HnswRegistry::persist() {
   std::array<uint64_t, kVectorKinds> nodes{};
   // The commit fails if a snapshot has begun to replace the rows, or a wipe has deleted images.
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
-  PersistResult<> persisted = write_images(txn, written);
+  Result<> persisted = write_images(txn, written);
   if (persisted) {
     for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
       nodes[kind] = indexes[kind]->sizes().nodes;
@@ -426,7 +426,7 @@ void HnswRegistry::persist() {
     {
       const MutexUnlock unlock(maintain_mutex_);
       const auto committed = txn.commit();
-      if (!committed) persisted = fail(PersistError(committed.error()));
+      if (!committed) persisted = fail(committed.error());
     }
     is_persisting_ = false;
     for (uint8_t kind = 0; kind < kVectorKinds && !persisted; ++kind) {
@@ -451,10 +451,9 @@ void HnswRegistry::persist() {
 
 // Writes the images and trims the part of `v_log` that they contain. Both must be one commit: after
 // a crash, older images would need the trimmed rows.
-PersistResult<> HnswRegistry::write_images(rivize::Txn& txn,
-                                           std::array<uint64_t, kVectorKinds>& written) {
+Result<> HnswRegistry::write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written) {
   if (TRY(storage::is_installing(txn, *store_, shard_)) || known_installs_ != store_->installs()) {
-    return fail(PersistError::malformed("shard: a snapshot is being installed"));
+    return fail(Error(Error::kUnavailable, "a snapshot is being installed"));
   }
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     const auto write = has_image_[kind] ? persist_incremental : persist_full;
@@ -470,8 +469,10 @@ PersistResult<> HnswRegistry::write_images(rivize::Txn& txn,
 
 // --- Searching ---
 
-PersistResult<std::vector<VectorHit>> HnswRegistry::search_filtered_by(
-    uint8_t kind, const VectorQuery& query, const graph::AclFilter& filter, Admit admit) {
+Result<std::vector<VectorHit>> HnswRegistry::search_filtered_by(uint8_t kind,
+                                                                const VectorQuery& query,
+                                                                const graph::AclFilter& filter,
+                                                                Admit admit) {
   if (kind >= kVectorKinds) return {};
   const Instant start = std::chrono::steady_clock::now();
   TRY(maintain_after_commit());

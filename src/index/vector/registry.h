@@ -70,15 +70,14 @@ class HnswRegistry {
   // Brings the indexes up to date with whatever has been applied: after a commit, so that no search
   // has to wait for it. The first call, and the first after a snapshot has replaced the shard's
   // rows, loads them from the store.
-  PersistResult<> maintain_after_commit() EXCLUDES(maintain_mutex_);
+  Result<> maintain_after_commit() EXCLUDES(maintain_mutex_);
 
   // The `k` most similar of the vectors that the filter and `admit` let pass; of equally similar
   // ones those with the smaller uuids. Vectors of another length than the query's are no hits.
-  PersistResult<std::vector<VectorHit>> search_filtered_by(uint8_t kind, const VectorQuery& query,
-                                                           const graph::AclFilter& filter,
-                                                           Admit admit);
-  PersistResult<std::vector<VectorHit>> search_filtered(uint8_t kind, const VectorQuery& query,
-                                                        const graph::AclFilter& filter) {
+  Result<std::vector<VectorHit>> search_filtered_by(uint8_t kind, const VectorQuery& query,
+                                                    const graph::AclFilter& filter, Admit admit);
+  Result<std::vector<VectorHit>> search_filtered(uint8_t kind, const VectorQuery& query,
+                                                 const graph::AclFilter& filter) {
     return search_filtered_by(kind, query, filter, [](const Uuid16&) { return true; });
   }
 
@@ -88,11 +87,11 @@ class HnswRegistry {
 
   // Builds the index of a kind anew from the stored vectors, as after all of them have changed, and
   // stores the length that most of them have. The old index serves until then.
-  PersistResult<> force_rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
+  Result<> force_rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
 
   // The stored length; nothing if none ever was.
-  PersistResult<std::optional<uint32_t>> read_vmeta_dim(uint8_t kind) const;
-  PersistResult<> write_vmeta_dim(uint8_t kind, uint32_t dimension) const;
+  Result<std::optional<uint32_t>> read_vmeta_dim(uint8_t kind) const;
+  Result<> write_vmeta_dim(uint8_t kind, uint32_t dimension) const;
 
   // Nothing if there was no search lately.
   std::optional<HnswSearchStats> search_stats() const EXCLUDES(latency_mutex_);
@@ -109,22 +108,20 @@ class HnswRegistry {
   void install(uint8_t kind, std::shared_ptr<VectorIndex> index) EXCLUDES(indexes_mutex_);
 
   bool is_current() const;
-  PersistResult<> maintain() REQUIRES(maintain_mutex_);
-  PersistResult<> catch_up() REQUIRES(maintain_mutex_);
+  Result<> maintain() REQUIRES(maintain_mutex_);
+  Result<> catch_up() REQUIRES(maintain_mutex_);
   bool concerns_indexes(const Changes& changes) const REQUIRES(maintain_mutex_);
-  PersistResult<> hydrate(rivize::Txn& txn) REQUIRES(maintain_mutex_);
-  PersistResult<uint64_t> follow(rivize::Txn& txn, const Changes& changes)
-      REQUIRES(maintain_mutex_);
-  PersistResult<> update_tags(rivize::Txn& txn, uint8_t kind, VectorIndex& index,
-                              const Changes& changes);
-  PersistResult<> renew_where_due(rivize::Txn& txn) REQUIRES(maintain_mutex_);
+  Result<> hydrate(rivize::Txn& txn) REQUIRES(maintain_mutex_);
+  Result<uint64_t> follow(rivize::Txn& txn, const Changes& changes) REQUIRES(maintain_mutex_);
+  Result<> update_tags(rivize::Txn& txn, uint8_t kind, VectorIndex& index, const Changes& changes);
+  Result<> renew_where_due(rivize::Txn& txn) REQUIRES(maintain_mutex_);
   bool is_persist_due(uint64_t changed) REQUIRES(maintain_mutex_);
   // Releases the mutex during the commit, so that only the caller waits for the disk.
   void persist() REQUIRES(maintain_mutex_);
-  PersistResult<> write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written)
+  Result<> write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written)
       REQUIRES(maintain_mutex_);
 
-  PersistResult<> rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
+  Result<> rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
   std::optional<uint8_t> next_renewal() const REQUIRES(maintain_mutex_);
   void renew_in_background() EXCLUDES(maintain_mutex_);
 

@@ -52,6 +52,10 @@ class InferError {
   // The reason, after the text of its kind.
   std::string message() const;
 
+  operator Error() const {
+    return {is_of_provider() ? Error::kModel : Error::kInternal, message()};
+  }
+
  private:
   InferError(Kind kind, std::string reason, bool retryable, Fault fault = Fault::kUnclear)
       : kind_(kind), retryable_(retryable), fault_(fault), reason_(std::move(reason)) {}

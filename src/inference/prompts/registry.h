@@ -92,6 +92,7 @@ class PromptError {
  public:
   explicit PromptError(std::string text) : text_(std::move(text)) {}
   const std::string& message() const { return text_; }
+  operator Error() const { return {Error::kInternal, "prompt render failed: " + text_}; }
 
  private:
   std::string text_;

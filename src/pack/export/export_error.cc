@@ -21,7 +21,7 @@ PackExportError PackExportError::scope_crossing() {
   return {StatusCode::kPermissionDenied, "selected pack content crosses visibility"};
 }
 
-PackExportError::PackExportError(const graph::GraphError& error)
+PackExportError::PackExportError(const Error& error)
     : PackExportError(StatusCode::kInternal, "logical pack export: " + error.message()) {}
 
 PackExportError::PackExportError(const wire::DecodeError& error)

@@ -7,8 +7,9 @@
 #include <string_view>
 #include <utility>
 
-#include "graph/error.h"
 #include "pack/format/pack_error.h"
+#include "rivize/error.h"
+#include "wire/codec.h"
 #include "wire/status.h"
 
 namespace kelbrant::pack {
@@ -24,8 +25,8 @@ class PackExportError {
   // Names no record, since the caller may not be allowed to know of it.
   static PackExportError scope_crossing();
 
-  PackExportError(const graph::GraphError& error);
-  PackExportError(const rivize::Error& error) : PackExportError(graph::GraphError(error)) {}
+  PackExportError(const Error& error);
+  PackExportError(const rivize::Error& error) : PackExportError(Error(error)) {}
   PackExportError(const wire::DecodeError& error);
   PackExportError(const PackError& error);
 

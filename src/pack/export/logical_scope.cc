@@ -151,7 +151,7 @@ class ScopeExport {
     };
     ExportResult<> outcome;
     TRY(graph::scan_group(txn_, store_, shard_, {.group_id = group_id_, .kind = kind},
-                          [&](const Uuid16& id, ByteView row) -> graph::Result<storage::Walk> {
+                          [&](const Uuid16& id, ByteView row) -> kelbrant::Result<storage::Walk> {
                             outcome = look_at(id, row);
                             return outcome ? storage::Walk::kContinue : storage::Walk::kStop;
                           }));

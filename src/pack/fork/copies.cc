@@ -20,7 +20,6 @@ namespace kelbrant::pack {
 namespace {
 
 using Code = PackFault::Code;
-using exec::ExecError;
 using storage::AclTag;
 using storage::Uuid16;
 
@@ -32,21 +31,23 @@ constexpr std::string_view kChangedByUse[] = {graph::kDegradationTier, "decay_or
                                               "decay_origin_actor_id", "success_count",
                                               "failure_count"};
 
-std::unexpected<ExecError> stop(Refusal& refusal, const PackFault& why) {
-  refusal = why;
-  return fail(ExecError::type(refusal->text));
+// FORK_CONFLICT or LIMIT_EXCEEDED. `text` takes the place of the fault's own.
+std::unexpected<Error> refused(const PackFault& fault, std::string text = {}) {
+  const wire::Status status = fault;
+  const bool is_too_large = fault.code() == Code::kLimitExceeded;
+  return fail(Error(is_too_large ? Error::kResourceExhausted : Error::kAlreadyExists,
+                    text.empty() ? status.text : std::move(text), status.details));
 }
 
 // A copy also holds its provenance, and so can be larger than its original.
 template <typename Record>
-exec::Result<> check_size(const Record& copy, const Uuid16& local_id, Refusal& refusal) {
+kelbrant::Result<> check_size(const Record& copy, const Uuid16& local_id) {
   constexpr uint64_t kMost = graph::kMaxRecordSize;
   const uint64_t size = wire::encoded_size(copy);
   if (size <= kMost) return {};
-  refusal = PackFault(Code::kLimitExceeded, size, kMost).with_local_id(local_id.view());
-  refusal->text = fmt::format("record {} of the pack is too large to be copied: {} bytes, limit {}",
-                              storage::uuid_text(local_id), size, kMost);
-  return fail(ExecError::type(refusal->text));
+  return refused(PackFault(Code::kLimitExceeded, size, kMost).with_local_id(local_id.view()),
+                 fmt::format("record {} of the pack is too large to be copied: {} bytes, limit {}",
+                             storage::uuid_text(local_id), size, kMost));
 }
 
 Uuid16 copy_uuid(const Fork& fork, const Uuid16& local_id) {
@@ -67,15 +68,14 @@ void move_attribute(Attributes& from, std::string_view key, Attributes& to,
 }
 
 // Stamps the copy, and moves the original's times and origin into `kOriginalOrigin`.
-exec::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uuid16& local_id,
-                          int64_t created_us, std::optional<int64_t> expired_us, Refusal& refusal) {
+kelbrant::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uuid16& local_id,
+                              int64_t created_us, std::optional<int64_t> expired_us) {
   for (const std::string_view key :
        {stamps::kSourceCid, stamps::kSourceVersion, stamps::kForkedAt, stamps::kOriginalOrigin}) {
     if (!attributes.contains(key)) continue;
-    refusal = PackFault(Code::kForkConflict).with_local_id(local_id.view());
-    refusal->text = fmt::format("record {} of the pack has an attribute of its own called '{}'",
-                                storage::uuid_text(local_id), key);
-    return fail(ExecError::type(refusal->text));
+    return refused(PackFault(Code::kForkConflict).with_local_id(local_id.view()),
+                   fmt::format("record {} of the pack has an attribute of its own called '{}'",
+                               storage::uuid_text(local_id), key));
   }
   pb::PMap origin;
   Attributes& before = origin.entries;
@@ -114,15 +114,15 @@ std::optional<Record> owned(std::optional<Record> stored, const graph::Owner& ow
 
 // Whether a fork of this pack into this group has made the record. Others can set the attributes,
 // but do not know when the group has forked.
-graph::Result<bool> is_stamped(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
-                               const Fork& fork, const Attributes& attributes) {
+kelbrant::Result<bool> is_stamped(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
+                                  const Fork& fork, const Attributes& attributes) {
   const std::string* const source = text_at(attributes, stamps::kSourceCid);
   const pb::PValue* const forked_at = attributes.get(stamps::kForkedAt);
   if (!source || *source != to_hex(fork.pack_cid) || !forked_at) return false;
   bool is_known = false;
   TRY(storage::scan_prefix(txn, store[storage::Cf::kPackIndex],
                            storage::Key::of(shard, storage::keys::tag::Pack::kForkMarker),
-                           [&](ByteView, ByteView value) -> graph::Result<storage::Walk> {
+                           [&](ByteView, ByteView value) -> kelbrant::Result<storage::Walk> {
                              const auto marker = TRY(wire::decode<pb::PutPackForkMarker>(value));
                              is_known = marker.group_id == fork.group_id &&
                                         marker.pack_cid == fork.pack_cid &&
@@ -157,20 +157,19 @@ Fork::Fork(const pb::ForkPackRequest& request, const pb::InstalledPack& pack, in
 RecordCopier::RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork)
     : store_(store), shard_(shard), fork_(fork), txn_(store.begin()) {}
 
-exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBatch& batch,
-                                  Refusal& refusal) {
+kelbrant::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBatch& batch) {
   const Uuid16 uuid = copy_uuid(fork_, selected.local_id);
   const Bytes tag = AclTag::group_for(fork_.group_id).to_bytes();
   const graph::Owner owner{fork_.group_id, tag};
   // The group may have moved its copy to another group, which must not lose it.
-  const auto was_moved = [&](const auto& stored) -> graph::Result<bool> {
+  const auto was_moved = [&](const auto& stored) -> kelbrant::Result<bool> {
     if (!stored || owner.owns(*stored)) return false;
     return is_stamped(txn_, store_, shard_, fork_, stored->attributes);
   };
   auto any_node = TRY(graph::get_node(txn_, store_, shard_, uuid));
   auto any_edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
   if (TRY(was_moved(any_node)) || TRY(was_moved(any_edge))) {
-    return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+    return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
   }
   std::ranges::move(TRY(graph::take_over(txn_, store_, shard_, uuid, owner)),
                     std::back_inserter(batch.effects));
@@ -178,30 +177,28 @@ exec::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBat
   const auto edge = owned(std::move(any_edge), owner);
   pb::PackSourceRecord source = selected.decode();
   if (pb::NodeRecord* original = source.record.node()) {
-    pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected, refusal));
-    TRY(check_size(copy, selected.local_id, refusal));
+    pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected));
+    TRY(check_size(copy, selected.local_id));
     if (edge || (node && !is_same_copy(*node, copy, &pb::NodeRecord::created_at_us))) {
-      return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+      return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
     }
     if (!node) batch.effects.push_back(pb::Effect::put_node(std::move(copy)));
   } else {
-    pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected, refusal));
-    TRY(check_size(copy, selected.local_id, refusal));
+    pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected));
+    TRY(check_size(copy, selected.local_id));
     // Older versions copied expired facts as current ones, and DECAY expires what nobody uses.
     if (edge) copy.t_expired_us = edge->t_expired_us;
     if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
-      return stop(refusal, PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+      return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
     }
     if (!edge) batch.effects.push_back(pb::Effect::put_edge(std::move(copy)));
   }
   return {};
 }
 
-exec::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
-                                                     const SelectedRecord& selected,
-                                                     Refusal& refusal) const {
-  TRY(stamp_copy(node.attributes, fork_, selected.local_id, node.created_at_us, std::nullopt,
-                 refusal));
+kelbrant::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
+                                                         const SelectedRecord& selected) const {
+  TRY(stamp_copy(node.attributes, fork_, selected.local_id, node.created_at_us, std::nullopt));
   return pb::NodeRecord{.uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
                         .labels = std::move(node.labels),
                         .name = std::move(node.name),
@@ -213,11 +210,9 @@ exec::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
                         .label_names = std::move(node.label_names)};
 }
 
-exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
-                                                     const SelectedRecord& selected,
-                                                     Refusal& refusal) const {
-  TRY(stamp_copy(edge.attributes, fork_, selected.local_id, edge.t_created_us, edge.t_expired_us,
-                 refusal));
+kelbrant::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
+                                                         const SelectedRecord& selected) const {
+  TRY(stamp_copy(edge.attributes, fork_, selected.local_id, edge.t_created_us, edge.t_expired_us));
   return pb::EdgeRecord{.edge_uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
                         .etype = edge.etype,
                         .src = copy_uuid(fork_, selected.ends->first).to_bytes(),
@@ -234,14 +229,14 @@ exec::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
                         .etype_name = std::move(edge.etype_name)};
 }
 
-exec::Result<std::vector<const SelectedRecord*>> missing_copies(
+kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
     const storage::Store& store, uint32_t shard, const Fork& fork,
-    std::span<const SelectedRecord> records, Refusal& refusal) {
+    std::span<const SelectedRecord> records) {
   std::vector<const SelectedRecord*> missing;
   RecordCopier copier(store, shard, fork);
   for (const SelectedRecord& record : records) {
     pb::EffectsBatch batch;
-    TRY(copier.copy(record, batch, refusal));
+    TRY(copier.copy(record, batch));
     if (!batch.effects.empty()) missing.push_back(&record);
   }
   return missing;
@@ -258,8 +253,8 @@ ForkPage first_page(ForkPage records) {
   return records.first(count);
 }
 
-exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
-                                               const Fork& fork, ForkPage page, Refusal& refusal) {
+kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
+                                                   const Fork& fork, ForkPage page) {
   // A page is identified by its ends, which fit: a pack has a million records at most.
   const uint64_t ends = page.back()->ordinal << 32 | page.front()->ordinal;
   const Id16 request_id = fork_request_id(fork.group_id, fork.pack_cid, fork.operation_id, ends);
@@ -274,14 +269,12 @@ exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint
     batch.request_id.clear();
   }
   RecordCopier copier(store, shard, fork);
-  for (const SelectedRecord* const record : page) TRY(copier.copy(*record, batch, refusal));
+  for (const SelectedRecord* const record : page) TRY(copier.copy(*record, batch));
   return batch;
 }
 
-exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const storage::Store& store,
-                                                                     uint32_t shard,
-                                                                     const Fork& fork,
-                                                                     Refusal& refusal) {
+kelbrant::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
+    const storage::Store& store, uint32_t shard, const Fork& fork) {
   const Uuid16 id{.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
   pb::PutPackForkMarker marker{.marker_id = id.to_bytes(),
                                .group_id = fork.group_id,
@@ -290,7 +283,7 @@ exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const stora
                                .forked_at_us = fork.forked_at_us};
   if (const auto stored = TRY(graph::read_pack_fork_marker(store, shard, id))) {
     marker.forked_at_us = stored->forked_at_us;
-    if (*stored != marker) return stop(refusal, Code::kForkConflict);
+    if (*stored != marker) return refused(Code::kForkConflict);
   }
   return std::pair(pb::EffectsBatch{.shard_id = shard,
                                     .request_id = id.to_bytes(),

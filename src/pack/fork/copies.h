@@ -33,25 +33,22 @@ struct Fork {
   int64_t forked_at_us = 0;
 };
 
-// Why the builder of a batch has refused, since the engine's errors carry only text: FORK_CONFLICT
-// if a different record is stored under a copy's uuid, or LIMIT_EXCEEDED for a copy that no group
-// can store.
-using Refusal = std::optional<wire::Status>;
-
-// Compares all records with one snapshot of the store, which the constructor takes.
+// Compares all records with one snapshot of the store, which the constructor takes. Refuses a copy
+// with FORK_CONFLICT if a different record is stored under its uuid, and with LIMIT_EXCEEDED if no
+// group can store it.
 class RecordCopier {
  public:
   RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork);
 
   // Adds the copy to the batch, unless the store has it, after the removal of what others have
   // stored under its uuid.
-  exec::Result<> copy(const SelectedRecord& record, pb::EffectsBatch& batch, Refusal& refusal);
+  kelbrant::Result<> copy(const SelectedRecord& record, pb::EffectsBatch& batch);
 
  private:
-  exec::Result<pb::NodeRecord> copy_node(pb::NodeRecord node, const SelectedRecord& record,
-                                         Refusal& refusal) const;
-  exec::Result<pb::EdgeRecord> copy_edge(pb::EdgeRecord edge, const SelectedRecord& record,
-                                         Refusal& refusal) const;
+  kelbrant::Result<pb::NodeRecord> copy_node(pb::NodeRecord node,
+                                             const SelectedRecord& record) const;
+  kelbrant::Result<pb::EdgeRecord> copy_edge(pb::EdgeRecord edge,
+                                             const SelectedRecord& record) const;
 
   const storage::Store& store_;
   const uint32_t shard_;
@@ -61,21 +58,19 @@ class RecordCopier {
 
 // The records that have no copy yet. Fails if any record cannot be copied, so that such a fork does
 // not begin. This is slow for a large pack, so call it outside the write gate.
-exec::Result<std::vector<const SelectedRecord*>> missing_copies(
+kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
     const storage::Store& store, uint32_t shard, const Fork& fork,
-    std::span<const SelectedRecord> records, Refusal& refusal);
+    std::span<const SelectedRecord> records);
 
 // The records that one batch copies. Other writers get their turn between batches.
 using ForkPage = std::span<const SelectedRecord* const>;
 ForkPage first_page(ForkPage records);
 
-exec::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
-                                               const Fork& fork, ForkPage page, Refusal& refusal);
+kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
+                                                   const Fork& fork, ForkPage page);
 
 // The batch with the fork's marker, and the time that all copies carry: that of the first attempt.
-exec::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(const storage::Store& store,
-                                                                     uint32_t shard,
-                                                                     const Fork& fork,
-                                                                     Refusal& refusal);
+kelbrant::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
+    const storage::Store& store, uint32_t shard, const Fork& fork);
 
 }  // namespace kelbrant::pack

@@ -191,7 +191,7 @@ TEST_F(ForkTest, OthersWriteWhileItLooksAtThePack) {
   must(engine(kGroupShard)
            ->commit(exec::CommitMode::kForeground, [&](const storage::Store&, uint32_t shard) {
              refused = error_text(fork(whole("again")));
-             return exec::Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
+             return kelbrant::Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
            }));
   EXPECT_EQ(refused, "ALREADY_EXISTS: pack fork conflicts with workspace memory");
 }

@@ -38,9 +38,9 @@ edge::Result<> validate_request(const pb::ForkPackRequest& request) {
   return {};
 }
 
-// The engine's failure, or the refusal of the builder that it ran.
-edge::Status failed(const Refusal& refusal, std::string_view what, const exec::EngineError& error) {
-  if (refusal) return *refusal;
+// What names a leader or a record at fault is told as it is.
+edge::Status failed(std::string_view what, const Error& error) {
+  if (!error.details().empty()) return error;
   return edge::unavailable(fmt::format("Radizezur fork {} failed: {}", what, error.message()));
 }
 
@@ -65,20 +65,18 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   const SelectedRecords selected = TRY(read_source(*pack, request));
 
   Fork fork(request, *pack, clock_.now_us());
-  Refusal refusal;
   // Catch up first, to compare the records with all that the group has changed before the call.
   if (const auto fresh = engine->begin_read(exec::ReadConsistency::linearizable()); !fresh) {
-    return fail(failed(refusal, "marker proposal", fresh.error()));
+    return fail(failed("marker proposal", fresh.error()));
   }
-  const auto missing =
-      missing_copies(engine->store(), engine->shard(), fork, selected.records, refusal);
-  if (!missing) return fail(failed(refusal, "marker proposal", missing.error()));
+  const auto missing = missing_copies(engine->store(), engine->shard(), fork, selected.records);
+  if (!missing) return fail(failed("marker proposal", missing.error()));
   if (!missing->empty()) {
     const auto marked = engine->commit({exec::CommitMode::kForeground, fork.group_id},
                                        [&](const storage::Store& store, uint32_t shard) {
-                                         return build_fork_marker(store, shard, fork, refusal);
+                                         return build_fork_marker(store, shard, fork);
                                        });
-    if (!marked) return fail(failed(refusal, "marker proposal", marked.error()));
+    if (!marked) return fail(failed("marker proposal", marked.error()));
     fork.forked_at_us = marked->second;
   }
   for (ForkPage left(*missing); !left.empty();) {
@@ -86,9 +84,9 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
     const ForkPage page = first_page(left);
     const auto copied = engine->commit({exec::CommitMode::kForeground, fork.group_id},
                                        [&](const storage::Store& store, uint32_t shard) {
-                                         return build_fork_page(store, shard, fork, page, refusal);
+                                         return build_fork_page(store, shard, fork, page);
                                        });
-    if (!copied) return fail(failed(refusal, "proposal", copied.error()));
+    if (!copied) return fail(failed("proposal", copied.error()));
     left = left.subspan(page.size());
   }
   pb::ForkPackResponse reply{.pack_cid = request.pack_cid,

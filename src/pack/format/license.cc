@@ -48,7 +48,7 @@ bool is_reference(std::string_view word) {
 
 }  // namespace
 
-kelbrant::Result<std::string, LicenseError> canonical_license(std::string_view expression) {
+kelbrant::Result<std::string> canonical_license(std::string_view expression) {
   static const Names licenses = index(kLicenses);
   static const Names exceptions = index(kExceptions);
 
@@ -58,7 +58,7 @@ kelbrant::Result<std::string, LicenseError> canonical_license(std::string_view e
   std::string corrected(expression);
 
   const auto wrong = [](size_t at, std::string_view problem) {
-    return fail(LicenseError(fmt::format("byte {}: {}", at, problem)));
+    return fail(Error(Error::kInvalidArgument, fmt::format("byte {}: {}", at, problem)));
   };
   for (size_t at = 0; at < expression.size();) {
     if (expression[at] == ' ') {

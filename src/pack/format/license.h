@@ -9,17 +9,8 @@
 
 namespace kelbrant::pack {
 
-class LicenseError {
- public:
-  explicit LicenseError(std::string message) : message_(std::move(message)) {}
-  const std::string& message() const { return message_; }
-
- private:
-  std::string message_;
-};
-
 // The expression with its identifiers and operators in the letter case of the standard: "mit or
 // zlib" becomes "MIT OR Zlib". One that is right already comes back as it is.
-kelbrant::Result<std::string, LicenseError> canonical_license(std::string_view expression);
+kelbrant::Result<std::string> canonical_license(std::string_view expression);
 
 }  // namespace kelbrant::pack

@@ -63,7 +63,7 @@ class Copy {
     const Id16 request_id = artifact_request_id(pack_.pack_cid, chunk_.ordinal);
     const auto committed = engine_.commit(
         exec::CommitMode::kPackInstall,
-        [&](const storage::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        [&](const storage::Store&, uint32_t shard) -> kelbrant::Result<pb::EffectsBatch> {
           pb::EffectsBatch batch{.shard_id = shard,
                                  .request_id = Bytes(as_view(request_id)),
                                  .created_at_us = pack_.installed_at_us,
@@ -88,7 +88,7 @@ InstallResult<> check_stored_artifact(const exec::Engine& engine, const pb::Inst
       open_stored_artifact(engine.store(), engine.shard(), pack, graph::kMaxPackArtifactBytes);
   if (!file) {
     // An I/O error may pass; corrupt data stays corrupt.
-    return fail(file.error().engine_kind() ? Code::kInstallIncomplete : Code::kDigestMismatch);
+    return fail(file.error().is_of_node() ? Code::kInstallIncomplete : Code::kDigestMismatch);
   }
   auto reader = PackReader::open(*file, limits);
   while (reader) {
@@ -150,8 +150,9 @@ InstallResult<> replicate_canonical_artifact(const cluster::Coordinator& coordin
   return check_stored_artifact(engine, pack, artifact.limits);
 }
 
-graph::Result<ChunkedFile> open_stored_artifact(const storage::Store& store, uint32_t shard,
-                                                const pb::InstalledPack& pack, uint64_t max_bytes) {
+kelbrant::Result<ChunkedFile> open_stored_artifact(const storage::Store& store, uint32_t shard,
+                                                   const pb::InstalledPack& pack,
+                                                   uint64_t max_bytes) {
   // Take the snapshot before the check, because a removal may follow it.
   rivize::Txn txn = store.begin();
   const uint64_t scope = pack.pack_scope_id;

@@ -37,7 +37,8 @@ InstallResult<> replicate_canonical_artifact(const cluster::Coordinator& coordin
                                              const std::stop_token& stop = {});
 
 // The stored file of a pack, with all its chunks checked. The store must outlive it.
-graph::Result<ChunkedFile> open_stored_artifact(const storage::Store& store, uint32_t shard,
-                                                const pb::InstalledPack& pack, uint64_t max_bytes);
+kelbrant::Result<ChunkedFile> open_stored_artifact(const storage::Store& store, uint32_t shard,
+                                                   const pb::InstalledPack& pack,
+                                                   uint64_t max_bytes);
 
 }  // namespace kelbrant::pack

@@ -7,13 +7,8 @@
 namespace kelbrant::pack {
 
 PackInstallError map_graph_proposal_error(const cluster::Coordinator& coordinator, uint32_t shard,
-                                          const exec::EngineError& error) {
-  using Kind = graph::ApplyError::Kind;
-  const exec::ExecError* cause = error.exec_error();
-  const auto kind = cause ? cause->apply_kind() : std::nullopt;
-  if (kind != Kind::kLostLeadership && kind != Kind::kStaleRouting) {
-    return pb::PackErrorCode::kInstallIncomplete;
-  }
+                                          const Error& error) {
+  if (error.code() != Error::kNotLeader) return pb::PackErrorCode::kInstallIncomplete;
   if (auto route = coordinator.route_exact_shard(shard); !route) return std::move(route).error();
   // This node leads again, and the client only has to repeat the call.
   return cluster::routing_stale_status(coordinator.place_of_content({}).routing_epoch);

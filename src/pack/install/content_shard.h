@@ -5,13 +5,13 @@
 #include <cstdint>
 
 #include "cluster/coordinator.h"
-#include "exec/engine_error.h"
+#include "exec/error.h"
 #include "pack/fault.h"
 
 namespace kelbrant::pack {
 
 // A redirect if this node does not lead the shard any more; else kInstallIncomplete.
 PackInstallError map_graph_proposal_error(const cluster::Coordinator& coordinator, uint32_t shard,
-                                          const exec::EngineError& error);
+                                          const Error& error);
 
 }  // namespace kelbrant::pack

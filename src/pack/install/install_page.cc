@@ -17,11 +17,11 @@ bool InstallPage::add(pb::Effect& record) {
   return true;
 }
 
-exec::Result<std::optional<pb::EffectsBatch>> InstallPage::make_room(const storage::Store& store,
-                                                                     uint32_t shard) const {
+kelbrant::Result<std::optional<pb::EffectsBatch>> InstallPage::make_room(
+    const storage::Store& store, uint32_t shard) const {
   pb::EffectsBatch batch{.shard_id = shard};
   rivize::Txn txn = store.begin();
-  const auto evict = [&](ByteView uuid, const graph::Owner& owner) -> exec::Result<> {
+  const auto evict = [&](ByteView uuid, const graph::Owner& owner) -> kelbrant::Result<> {
     std::ranges::move(
         TRY(graph::take_over(txn, store, shard, storage::Uuid16::load(uuid.data()), owner)),
         std::back_inserter(batch.effects));

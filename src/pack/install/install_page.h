@@ -28,8 +28,8 @@ class InstallPage {
 
   // An ordinary batch that removes what others have stored under the ids of the records, which
   // anyone can compute who knows the pack. To be committed before the page; usually nothing.
-  exec::Result<std::optional<pb::EffectsBatch>> make_room(const storage::Store& store,
-                                                          uint32_t shard) const;
+  kelbrant::Result<std::optional<pb::EffectsBatch>> make_room(const storage::Store& store,
+                                                              uint32_t shard) const;
 
   // The batch for page number `ordinal` of the pack. Call it only once: it moves the records out.
   pb::EffectsBatch build(uint32_t shard, const pb::InstalledPack& pack, uint64_t ordinal);

@@ -36,18 +36,6 @@ InstallResult<> check_state(const pb::InstalledPack& row, ByteView manifest_dige
   return {};
 }
 
-// The code if the shard would refuse this batch at every retry, since somebody keeps taking the
-// records' ids.
-std::optional<Code> refusal_in(const exec::EngineError& error) {
-  const exec::ExecError* const cause = error.exec_error();
-  if (!cause) return std::nullopt;
-  if (cause->apply_kind() == graph::ApplyError::Kind::kRejected ||
-      cause->graph_kind() == graph::GraphError::Kind::kInvalidBatch) {
-    return Code::kInstallIncomplete;
-  }
-  return std::nullopt;
-}
-
 }  // namespace
 
 PackInstaller::PackInstaller(std::shared_ptr<const cluster::Coordinator> coordinator,
@@ -180,14 +168,15 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     }
     const auto committed =
         engine.commit(exec::CommitMode::kPackInstall, [&](const storage::Store&, uint32_t shard) {
-          return exec::Result<pb::EffectsBatch>(page.build(shard, row, current));
+          return kelbrant::Result<pb::EffectsBatch>(page.build(shard, row, current));
         });
     if (!committed) {
-      if (const auto why = refusal_in(committed.error())) {
-        // A failed pack can be removed. The node does not retry: only another upload may succeed.
-        TRY(catalog_.fail(row, *why));
+      if (committed.error().code() == Error::kRejected) {
+        // Somebody keeps taking the records' ids, so the shard would refuse the batch at every
+        // retry. A failed pack can be removed, and another upload may succeed.
+        TRY(catalog_.fail(row, Code::kInstallIncomplete));
         staging_->remove_persisted(row.pack_cid);
-        return fail(*why);
+        return fail(Code::kInstallIncomplete);
       }
       return fail(map_graph_proposal_error(*coordinator_, engine.shard(), committed.error()));
     }

@@ -38,8 +38,8 @@ class RemoteFile {
       return fail(edge::unavailable("Pack artifact stream returned no bytes"));
     }
     if (chunk->data.empty() || chunk->data.size() > graph::kMaxPackArtifactChunkBytes) {
-      return fail(edge::Status{.code = edge::StatusCode::kDataLoss,
-                               .text = "Pack artifact stream contains an invalid chunk"});
+      return fail(edge::Status(edge::StatusCode::kDataLoss,
+                               "Pack artifact stream contains an invalid chunk"));
     }
     received_ += chunk->data.size();
     if (received_ > max_bytes_) {

@@ -100,11 +100,10 @@ edge::Result<std::shared_ptr<exec::Engine>> artifact_replica(
   return caught_up_replica(host, coordinator, shard, "Pack artifact", "Pack artifact target");
 }
 
-edge::Status pack_artifact_read_status(const graph::GraphError& error) {
-  using Kind = graph::GraphError::Kind;
-  if (error.kind() == Kind::kResourceLimit) return edge::resource_exhausted(error.message());
+edge::Status pack_artifact_read_status(const Error& error) {
+  if (error.code() == Error::kResourceExhausted) return error;
   // A replica that lags behind the install lacks chunks, so trying again may succeed.
-  if (error.kind() == Kind::kMalformed) return edge::unavailable(error.message());
+  if (error.code() == Error::kDamaged) return edge::unavailable(error.message());
   return edge::internal("reading replicated Pack artifact failed: " + error.message());
 }
 

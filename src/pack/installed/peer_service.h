@@ -49,6 +49,6 @@ edge::Result<std::shared_ptr<exec::Engine>> source_replica(const raft::ShardHost
 edge::Result<> validate_pack_artifact_read(uint64_t scope, ByteView cid, uint64_t max_bytes);
 edge::Result<std::shared_ptr<exec::Engine>> artifact_replica(
     const raft::ShardHost& host, const cluster::Coordinator& coordinator, uint32_t shard);
-edge::Status pack_artifact_read_status(const graph::GraphError& error);
+edge::Status pack_artifact_read_status(const Error& error);
 
 }  // namespace kelbrant::pack

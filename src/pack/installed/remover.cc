@@ -60,7 +60,7 @@ InstallResult<> PackRemover::cleanup(const pb::InstalledPack& pack) const {
 InstallResult<pb::InstalledPack> PackRemover::wipe(pb::InstalledPack pack) const {
   const uint32_t shard = pack.content_shard;
   const auto engine = TRY(coordinator_->route_exact_shard(shard));
-  const auto fail_with = [&](const exec::EngineError& error) {
+  const auto fail_with = [&](const Error& error) {
     return fail(map_graph_proposal_error(*coordinator_, shard, error));
   };
   if (const auto wiped = exec::wipe_pack(*engine, pack.pack_scope_id); !wiped) {

@@ -15,7 +15,7 @@ using Code = PackFault::Code;
 constexpr float kDefaultTrust = 0.65F;
 
 template <typename T>
-kelbrant::Result<T, wire::Status> readable(meta::Result<T> read) {
+kelbrant::Result<T, wire::Status> readable(kelbrant::Result<T> read) {
   if (read) return std::move(*read);
   return catalog_unreadable();
 }

@@ -37,7 +37,7 @@ class Resolver {
       : txn_(txn), catalog_(catalog), group_id_(group_id) {}
 
   // Nothing if the mount cannot be used.
-  meta::Result<std::optional<ReadyMount>> resolve(const meta::RawPackMountRow& row) const {
+  kelbrant::Result<std::optional<ReadyMount>> resolve(const meta::RawPackMountRow& row) const {
     const Key key = TRY(meta::pack_mount_key(group_id_, row.cid));
     auto mount = wire::decode<pb::PackMount>(row.value);
     if (!mount) {
@@ -60,7 +60,7 @@ class Resolver {
   }
 
  private:
-  meta::Result<std::shared_ptr<const pb::InstalledPack>> read_pack(
+  kelbrant::Result<std::shared_ptr<const pb::InstalledPack>> read_pack(
       const pb::PackMount& mount) const {
     const auto refuse = [&](std::string_view reason) {
       audit(meta::installed_pack_key(mount.pack_cid).view(), mount, reason);
@@ -77,7 +77,7 @@ class Resolver {
     return std::make_shared<const pb::InstalledPack>(std::move(*pack));
   }
 
-  meta::Result<bool> owns_scope(const pb::PackMount& mount) const {
+  kelbrant::Result<bool> owns_scope(const pb::PackMount& mount) const {
     const auto refuse = [&](std::string_view reason) {
       audit(meta::pack_scope_key(mount.pack_scope_id).view(), mount, reason);
       return false;

@@ -64,7 +64,7 @@ TEST_F(InspectionMethods, CountWhatIsStored) {
   for (const auto state : {pb::DreamState::kRunning, pb::DreamState::kDone}) {
     must(node.engine().commit(
         exec::CommitMode::kForeground,
-        [&](const graph::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        [&](const graph::Store&, uint32_t shard) -> Result<pb::EffectsBatch> {
           return dream::single_job_batch(
               shard, {.job_uuid = storage::random_uuid().to_bytes(), .state = state}, 1);
         }));

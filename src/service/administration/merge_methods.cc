@@ -174,7 +174,7 @@ class Plan {
   }
 
   // What was said of several in the same words becomes one fact, as if it had been said again.
-  graph::Result<std::vector<pb::Effect>> join_facts(const pb::NodeRecord& winner) {
+  Result<std::vector<pb::Effect>> join_facts(const pb::NodeRecord& winner) {
     enrich::GraphChanges changes(engine_.store(), engine_.shard(), winner.group_id, winner.acl_tag,
                                  Clock::system().now_us());
     const auto moved = [&](const Bytes& node) {
@@ -200,7 +200,7 @@ class Plan {
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
-  graph::Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
+  Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
     std::set<Uuid16> others;
     for (const Uuid16& uuid : edges) {
       auto edge = TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
@@ -240,7 +240,7 @@ class Plan {
     return static_cast<uint32_t>(std::min<uint64_t>(count, std::numeric_limits<uint32_t>::max()));
   }
 
-  graph::Result<std::optional<pb::NodeRecord>> find(const Uuid16& uuid) {
+  Result<std::optional<pb::NodeRecord>> find(const Uuid16& uuid) {
     return graph::get_node(txn_, engine_.store(), engine_.shard(), uuid);
   }
 
@@ -254,39 +254,36 @@ class Plan {
   std::vector<pb::Effect> after_;
 };
 
-edge::Status commit_error(const exec::EngineError& error, const pb::MergeEntitiesRequest& request) {
-  using Kind = graph::ApplyError::Kind;
+edge::Status commit_error(const Error& error, const pb::MergeEntitiesRequest& request) {
   const std::string context =
       fmt::format("merging into {} in group {}", request.winner_uuid, request.group_id);
-  const exec::ExecError* const cause = error.exec_error();
-  if (!cause || cause->graph_kind() == graph::GraphError::Kind::kResourceLimit) {
-    return engine_error_to_status(error);
-  }
-  const std::optional<Kind> kind = cause->apply_kind();
-  if (kind == Kind::kRejected) {
-    std::string_view reason = error.message();
-    if (reason.starts_with(graph::ApplyError::kRejection)) {
-      reason.remove_prefix(graph::ApplyError::kRejection.size());
+  switch (error.code()) {
+    case Error::kRejected: {
+      std::string_view reason = error.message();
+      if (!reason.starts_with(graph::kRejection)) {
+        return edge::aborted(fmt::format(
+            "{}: the command was rejected at apply — {}. Nothing was written (a merge is rejected "
+            "in full, never partially applied)",
+            context, reason));
+      }
+      reason.remove_prefix(graph::kRejection.size());
+      return edge::aborted(fmt::format(
+          "{}: the replicated apply rejected the command ({}) — committed state changed after it "
+          "was validated. Nothing was written; re-run with dry_run = true to see the current "
+          "reason, which the applying node also logged in full",
+          context, reason));
     }
-    return edge::aborted(fmt::format(
-        "{}: the replicated apply rejected the command ({}) — committed state changed after it was "
-        "validated. Nothing was written; re-run with dry_run = true to see the current reason, "
-        "which the applying node also logged in full",
-        context, reason));
+    case Error::kNotLeader:
+      return edge::unavailable(fmt::format(
+          "{}: leadership or routing moved before the merge was confirmed ({}); retry against the "
+          "current leader",
+          context, error.message()));
+    case Error::kResourceExhausted:
+    case Error::kUnavailable:
+      return error;
+    default:
+      return error.within(context);
   }
-  if (kind == Kind::kLostLeadership || kind == Kind::kStaleRouting) {
-    return edge::unavailable(fmt::format(
-        "{}: leadership or routing moved before the merge was confirmed ({}); retry against the "
-        "current leader",
-        context, error.message()));
-  }
-  if (cause->graph_kind() == graph::GraphError::Kind::kInvalidBatch) {
-    return edge::aborted(fmt::format(
-        "{}: the command was rejected at apply — {}. Nothing was written (a merge is rejected in "
-        "full, never partially applied)",
-        context, error.message()));
-  }
-  return edge::internal(fmt::format("{}: {}", context, error.message()));
 }
 
 edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordinator,
@@ -310,7 +307,7 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
 
   edge::Result<> planned;
   const auto build = [&](const graph::Store& store,
-                         uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
+                         uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
     auto plan = Plan::make(*engine, store.begin(), merge, reply);
     if (!plan) planned = fail(std::move(plan).error());
     const auto is_done = [](const pb::MergedEntity& loser) { return loser.already_superseded; };

@@ -20,7 +20,7 @@ class ReplayMethods : public testing::Test {
     const graph::Uuid16 episode = *storage::parse_uuid(text);
     must(node.engine().commit(
         exec::CommitMode::kForeground,
-        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
           pb::EnrichCheckpoint checkpoint = *TRY(graph::get_enrichment(store, shard, episode));
           checkpoint.state = state;
           checkpoint.stage = std::to_underlying(stage);

@@ -33,9 +33,9 @@ using pb::AdminService;
 using Turn = std::pair<uint64_t, pb::SessionMessage>;  // with its number
 
 // The newest turn of a session up to `last`.
-graph::Result<std::optional<Turn>> newest_turn(
-    const graph::Store& store, uint32_t shard, const graph::Uuid16& session,
-    uint64_t last = std::numeric_limits<uint64_t>::max()) {
+Result<std::optional<Turn>> newest_turn(const graph::Store& store, uint32_t shard,
+                                        const graph::Uuid16& session,
+                                        uint64_t last = std::numeric_limits<uint64_t>::max()) {
   std::optional<Turn> newest;
   rivize::Txn txn = store.begin();
   const auto visit = [&](uint64_t seq, pb::SessionMessage turn) {
@@ -117,15 +117,12 @@ class Reviewers {
         *reviewer, *profile, session, request.group_id, std::move(content), std::move(embedding));
     const auto committed = engine->commit(
         {exec::CommitMode::kForeground, request.group_id},
-        [&](const graph::Store& store,
-            uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
+        [&](const graph::Store& store, uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
           // The session may have been wiped while the model read it.
           if (newest && TRY(newest_turn(store, shard, session, newest->first)) != newest) {
             return std::nullopt;
           }
-          auto batch = enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
-          if (!batch) return fail(enrich::to_exec_error(batch.error()));
-          return std::move(*batch);
+          return enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
         });
     if (!committed) {
       return fail(edge::internal("review commit failed: " + committed.error().message()));

@@ -47,7 +47,7 @@ struct ShardFigures {
   std::vector<pb::HotElement> hot_list;
 };
 
-graph::Result<std::shared_ptr<const ShardFigures>> read_figures(const exec::Engine& engine) {
+Result<std::shared_ptr<const ShardFigures>> read_figures(const exec::Engine& engine) {
   constexpr uint64_t kHotElements = 20;
   const graph::Store& store = engine.store();
   const uint32_t shard = engine.shard();
@@ -148,7 +148,7 @@ class StoreInspection {
   }
 
   edge::Result<pb::MemoryOverview> memory(const edge::Call&, const pb::GetMemoryOverviewRequest&) {
-    return in_context(kReadingStats, memory_.get([&]() -> graph::Result<pb::MemoryOverview> {
+    return in_context(kReadingStats, memory_.get([&]() -> Result<pb::MemoryOverview> {
       pb::MemoryOverview memory;
       for (const auto& engine : engines()) {
         auto counts = TRY(graph::count_memory(engine->store(), engine->shard()));
@@ -237,8 +237,8 @@ class StoreInspection {
   }
 
   // By their names. A group that lies on several shards is listed for each.
-  graph::Result<std::vector<pb::GroupSummary>> list_groups() {
-    return groups_.get([&]() -> graph::Result<std::vector<pb::GroupSummary>> {
+  Result<std::vector<pb::GroupSummary>> list_groups() {
+    return groups_.get([&]() -> Result<std::vector<pb::GroupSummary>> {
       std::vector<pb::GroupSummary> groups;
       for (const auto& engine : engines()) {
         const graph::Store& store = engine->store();
@@ -254,8 +254,8 @@ class StoreInspection {
     });
   }
 
-  graph::Result<Counts> count_rows() {
-    return rows_.get([&]() -> graph::Result<Counts> {
+  Result<Counts> count_rows() {
+    return rows_.get([&]() -> Result<Counts> {
       Counts rows;
       for (const auto& engine : engines()) {
         for (const auto& [family, count] :
@@ -288,10 +288,10 @@ class StoreInspection {
     const bool is_known = placed != table.shards.end();
     const uint64_t leader = is_known ? placed->leader_hint : 0;
     const std::string_view address = is_known ? routing->node_address(leader) : "";
-    edge::Status status = cluster::not_leader_status(leader, address);
+    edge::Status status = exec::not_leader(leader, address);
     status.code = edge::StatusCode::kFailedPrecondition;
     status.text = fmt::format("shard {} is not hosted by this node; {}", shard,
-                              cluster::name_leader(leader, address));
+                              exec::name_leader(leader, address));
     return status;
   }
 

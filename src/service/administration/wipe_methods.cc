@@ -33,7 +33,7 @@ struct Wipe {
   std::string_view name;  // in messages
   std::string_view group_id;
   pb::Effect effect;
-  std::function<graph::Result<Counts>(const graph::Store& store, uint32_t shard)> count;
+  std::function<Result<Counts>(const graph::Store& store, uint32_t shard)> count;
 
   pb::EffectsBatch batch(uint32_t shard) const {
     return {.shard_id = shard, .created_at_us = Clock::system().now_us(), .effects = {effect}};
@@ -133,7 +133,7 @@ class Wipes {
     const auto replica = coordinator_->replica_of(shard);
     if (!replica) return {};
     const auto passed = exec::check_wipe(replica->store(), shard, wipe.effect);
-    if (passed || passed.error().kind() != graph::GraphError::Kind::kImmutablePackRecord) return {};
+    if (passed || passed.error().code() != Error::kRejected) return {};
     return fail(holds_packs(shard));
   }
 
@@ -164,11 +164,10 @@ class Wipes {
     return {};
   }
 
-  static exec::EngineResult<Counts> commit(exec::Engine& engine, const Wipe& wipe) {
-    auto before = wipe.count(engine.store(), engine.shard());
-    if (!before) return fail(exec::ExecError(before.error()));
+  static Result<Counts> commit(exec::Engine& engine, const Wipe& wipe) {
+    const Counts before = TRY(wipe.count(engine.store(), engine.shard()));
     TRY(exec::commit_wipe(engine, wipe.batch(engine.shard())));
-    return std::move(*before);
+    return before;
   }
 
   // A group's own shard comes first. Scripts that named another group, or none, may have stored
@@ -200,7 +199,7 @@ class Wipes {
       const auto applied = proposer_->propose_to_group(shard, wipe.batch(shard));
       if (applied) return {};
       // The state machine rejects a wipe only because of packs. All other failures are temporary.
-      if (applied.error().kind() == graph::ApplyError::Kind::kRejected) {
+      if (applied.error().code() == Error::kRejected) {
         return fail(holds_packs(shard));
       }
       if (attempt == kAttempts || !call.sleep_for(attempt * std::chrono::milliseconds(500))) {

@@ -95,8 +95,9 @@ TEST_F(WipeMethodsTest, AGroupGoesWithItsTurnsAndTheOthersStay) {
 // A leader that is being elected, and then takes everything.
 class LateLeader final : public cluster::GroupProposer {
  public:
-  graph::ApplyOutcome propose_to_group(uint32_t shard, const pb::EffectsBatch& batch) override {
-    if (++attempts == 1) return fail(graph::ApplyError::lost_leadership());
+  Result<graph::ApplyReply> propose_to_group(uint32_t shard,
+                                             const pb::EffectsBatch& batch) override {
+    if (++attempts == 1) return fail(raft::Error(raft::Error::Kind::kNotLeader));
     EXPECT_EQ(batch.shard_id, shard);
     wiped.push_back(shard);
     return graph::ApplyReply();

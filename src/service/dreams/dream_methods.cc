@@ -38,12 +38,11 @@ class Dreams {
     const auto engine =
         TRY(route_group(call, *coordinator_, "TriggerDream", request.group_id, Access::kWrite));
     const Uuid16 job = storage::random_uuid();
-    const auto queued = dream::enqueue(*engine, *policies_,
-                                       {.uuid = job,
-                                        .group_id = request.group_id,
-                                        .op = request.op,
-                                        .params = std::move(request.params)});
-    if (!queued) return fail(status_of(queued.error(), request.group_id));
+    TRY(dream::enqueue(*engine, *policies_,
+                       {.uuid = job,
+                        .group_id = request.group_id,
+                        .op = request.op,
+                        .params = std::move(request.params)}));
     return pb::TriggerDreamResponse{.job_uuid = job.to_bytes(), .state = pb::DreamState::kPending};
   }
 
@@ -69,14 +68,6 @@ class Dreams {
     if (!call.attachment<authz::VisibilityFilter>()) return true;
     const std::string* const group = job.scope ? job.scope->target.group_id() : nullptr;
     return group && covers_group(call, *group);
-  }
-
-  static edge::Status status_of(const dream::DreamError& error, std::string_view group_id) {
-    if (error.kind() == dream::DreamError::Kind::kImmutable) {
-      return edge::failed_precondition(fmt::format("dream scope is immutable: group:{}", group_id));
-    }
-    return error.is_fault_of_job() ? edge::internal(error.message())
-                                   : edge::unavailable(error.message());
   }
 
   const std::shared_ptr<Coordinator> coordinator_;

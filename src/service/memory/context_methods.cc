@@ -76,11 +76,9 @@ graph::AclScope scope_of_accesses(const edge::Call& call, std::string_view group
 
 // The accessed elements that may be shown, the latest first. Statistics outlive their elements, and
 // also tell of facts that have ended and of duplicates.
-graph::Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn,
-                                                            const graph::Store& store,
-                                                            uint32_t shard,
-                                                            const graph::AclScope& scope,
-                                                            size_t limit) {
+Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn, const graph::Store& store,
+                                                     uint32_t shard, const graph::AclScope& scope,
+                                                     size_t limit) {
   auto accesses = TRY(graph::scan_last_access(store, shard));
   const auto is_later = [](const auto& a, const auto& b) {
     return a.second != b.second ? a.second < b.second : a.first > b.first;
@@ -105,10 +103,9 @@ graph::Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn,
   return elements;
 }
 
-graph::Result<std::vector<pb::RecentElement>> latest_turns(rivize::Txn& txn,
-                                                           const graph::Store& store,
-                                                           uint32_t shard, const Uuid16& session,
-                                                           size_t limit) {
+Result<std::vector<pb::RecentElement>> latest_turns(rivize::Txn& txn, const graph::Store& store,
+                                                    uint32_t shard, const Uuid16& session,
+                                                    size_t limit) {
   std::vector<pb::RecentElement> elements;
   TRY(graph::visit_newest_turns(
       txn, store, shard, session, [&](uint64_t seq, const pb::SessionMessage& turn) {

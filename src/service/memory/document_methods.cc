@@ -160,7 +160,7 @@ class Documents {
   }
 
   // Nothing if the document is stored already.
-  static BuildResult<> build(GroupWrite& write, Document document) {
+  static edge::Result<> build(GroupWrite& write, Document document) {
     const Bytes& content_id = document.content.content_id;
     const std::string key = to_hex(content_id);
     pb::NodeRecord node{

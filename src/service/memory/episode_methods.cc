@@ -39,7 +39,7 @@ class EpisodeRound {
       : store_(store), shard_(shard), txn_(store.begin()) {}
 
   // Gives the session's next number out.
-  graph::Result<uint64_t> take_seq(const Uuid16& session) {
+  Result<uint64_t> take_seq(const Uuid16& session) {
     auto entry = next_seq_.find(session);
     if (entry == next_seq_.end()) {
       const uint64_t next = TRY(graph::next_session_seq(txn_, store_, shard_, session));
@@ -50,9 +50,8 @@ class EpisodeRound {
 
   // Where a turn's link to a document leads; nothing if it should be in this shard but is not. A
   // private document lies in its group's shard, not in the one that follows from its content.
-  graph::Result<std::optional<graph::ContentTarget>> find(graph::ContentTarget document,
-                                                          ByteView content_id,
-                                                          std::string_view group_id) {
+  Result<std::optional<graph::ContentTarget>> find(graph::ContentTarget document,
+                                                   ByteView content_id, std::string_view group_id) {
     using graph::AclTag;
     const Bytes group_tag = AclTag::group_for(group_id).to_bytes();
     // The second id is that of older private documents, whose ids did not depend on the group.
@@ -72,8 +71,8 @@ class EpisodeRound {
   }
 
   // Adds the turn's node and its link. Removes what other tenants have stored under these ids.
-  graph::Result<> add_link(const Uuid16& episode, const std::string& group_id,
-                           const graph::ContentTarget& document, pb::EffectsBatch& batch) {
+  Result<> add_link(const Uuid16& episode, const std::string& group_id,
+                    const graph::ContentTarget& document, pb::EffectsBatch& batch) {
     for (pb::Effect& effect :
          graph::build_content_link(episode, group_id, document, batch.created_at_us)) {
       const pb::EdgeRecord* const link = effect.op.put_edge();
@@ -89,7 +88,7 @@ class EpisodeRound {
   }
 
  private:
-  graph::Result<bool> has_node(const Uuid16& uuid, const graph::Owner& owner) {
+  Result<bool> has_node(const Uuid16& uuid, const graph::Owner& owner) {
     const auto row = TRY(txn_.find(store_[graph::Cf::kGNode], graph::keys::node_key(shard_, uuid)));
     return row && owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*row)));
   }
@@ -154,7 +153,7 @@ class Episodes {
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     std::optional<Uuid16> episode;
     const auto committed = queue_of(*engine).commit(
-        request.group_id, [&](EpisodeRound& round) -> exec::Result<pb::EffectsBatch> {
+        request.group_id, [&](EpisodeRound& round) -> Result<pb::EffectsBatch> {
           // Whoever has gone may have looked for the turn, and added it again. An error would end
           // the round for those who wait.
           if (call.cancelled()) return pb::EffectsBatch{.shard_id = engine->shard()};
@@ -174,10 +173,10 @@ class Episodes {
           episode = turn.episode_uuid;
           return batch;
         });
-    if (!committed) return fail(engine_error_to_status(committed.error()));
-    if (!episode) return fail(engine_error_to_status(exec::ExecError::abandoned()));
+    if (!committed) return fail(committed.error());
+    if (!episode) return fail(exec::abandoned());
     for (const pb::AttachedReview& review : request.attached_reviews) {
-      if (call.cancelled()) return fail(engine_error_to_status(exec::ExecError::abandoned()));
+      if (call.cancelled()) return fail(exec::abandoned());
       if (const auto kept = commit_review(*engine, *episode, request.group_id, review); !kept) {
         // Not the error's own status: a client who asked again would store the turn twice.
         return fail(edge::internal(fmt::format("turn {} is stored, but not all of its reviews: {}",
@@ -190,15 +189,11 @@ class Episodes {
   static edge::Result<> commit_review(exec::Engine& engine, const Uuid16& episode,
                                       const std::string& group_id,
                                       const pb::AttachedReview& review) {
-    const auto committed = engine.commit(
-        {exec::CommitMode::kForeground, group_id},
-        [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
-          auto batch = enrich::build_attached_review_batch_from_pb(
-              store, shard, episode, review, group_id, Clock::system().now_us());
-          if (!batch) return fail(enrich::to_exec_error(batch.error()));
-          return std::move(*batch);
-        });
-    if (!committed) return fail(engine_error_to_status(committed.error()));
+    TRY(engine.commit({exec::CommitMode::kForeground, group_id},
+                      [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
+                        return enrich::build_attached_review_batch_from_pb(
+                            store, shard, episode, review, group_id, Clock::system().now_us());
+                      }));
     return {};
   }
 

@@ -103,7 +103,7 @@ TEST_F(EpisodeMethods, ReadsAreAnsweredWhileWritersWait) {
   std::jthread writer([&] {
     must(node.engine().commit(
         exec::CommitMode::kForeground,
-        [&](const storage::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+        [&](const storage::Store&, uint32_t shard) -> Result<pb::EffectsBatch> {
           holds_gate = true;
           holds_gate.notify_all();
           may_go.wait(false);
@@ -137,7 +137,7 @@ TEST_F(EpisodeMethods, ReadsAreAnsweredWhileWritersWait) {
 TEST_F(EpisodeMethods, ATurnThatWaitsLongerThanItsCallerIsNotStored) {
   must(node.engine().commit(
       exec::CommitMode::kForeground,
-      [&](const storage::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+      [&](const storage::Store&, uint32_t shard) -> Result<pb::EffectsBatch> {
         EXPECT_FALSE(node.channel().call(pb::MemoryService::kAddEpisode,
                                          {.group_id = "g", .session_id = "s", .content = "once"},
                                          {.timeout = std::chrono::milliseconds(50)}));

@@ -75,7 +75,7 @@ class Goals {
     node.attributes[kGoalId] = pb::PValue::string_value(std::move(request.goal_id));
 
     return goal_info_from_node(TRY(
-        commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
+        commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
           TRY(claim_node(write, uuid, graph::Owner::of(node)));
           node.created_at_us = write.now_us;
           write.add(pb::Effect::put_node(node));
@@ -92,7 +92,7 @@ class Goals {
         TRY(route_group(call, *coordinator_, "UpdateGoalStatus", request.group_id, Access::kWrite));
 
     return goal_info_from_node(TRY(
-        commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::NodeRecord> {
+        commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
           auto node = TRY(write.find_node(*uuid));
           if (!node || !covers_group(call, node->group_id) ||
               !graph::has_label(*node, graph::labels::kGoal)) {

@@ -50,9 +50,8 @@ edge::Result<> check_content_id(ByteView content_id) {
                  "content_id must be a 32-byte content-id");
 }
 
-graph::Result<std::optional<pb::Challenge>> find_challenge(rivize::Txn& txn,
-                                                           const graph::Store& store,
-                                                           uint32_t shard, ByteView nonce) {
+Result<std::optional<pb::Challenge>> find_challenge(rivize::Txn& txn, const graph::Store& store,
+                                                    uint32_t shard, ByteView nonce) {
   authz::ChallengeNonce key;
   std::ranges::copy(nonce, key.begin());
   return graph::get_record<pb::Challenge>(txn, store[Cf::kChallenges],
@@ -90,7 +89,7 @@ class Possession {
     }
     pb::PossessionChallenge reply{.nonce = challenge.nonce,
                                   .expires_at_us = challenge.expires_at_us};
-    TRY(commit(*engine, kStrangers, [&](GroupWrite& write) -> BuildResult<> {
+    TRY(commit(*engine, kStrangers, [&](GroupWrite& write) -> edge::Result<> {
       write.add(pb::Effect::put_challenge({.challenge = std::move(challenge)}));
       return {};
     }));
@@ -186,7 +185,7 @@ class Possession {
 
   // Uses up the challenge: of several calls with the right proof, only one succeeds.
   static edge::Result<bool> redeem(exec::Engine& engine, const Bytes& nonce) {
-    return commit(engine, kStrangers, [&](GroupWrite& write) -> BuildResult<bool> {
+    return commit(engine, kStrangers, [&](GroupWrite& write) -> edge::Result<bool> {
       if (!TRY(find_challenge(write.txn, write.store, write.shard, nonce))) return false;
       write.add(pb::Effect::purge_challenges({.nonces = {nonce}}));
       return true;

@@ -101,14 +101,14 @@ class TreeBuilder {
     return child;
   }
 
-  graph::Result<uint64_t> depth_of(const Uuid16& node) {
+  Result<uint64_t> depth_of(const Uuid16& node) {
     return graph::tree_depth(write_.txn, write_.store, write_.shard, node);
   }
 
   // Finds or adds the children that the specs name, and theirs. `is_new` says that the parent is
   // being made by this write, and so has none yet.
-  BuildResult<> add_children(const Uuid16& parent, uint64_t depth, bool is_new,
-                             std::vector<pb::TreeChildSpec>& specs) {
+  edge::Result<> add_children(const Uuid16& parent, uint64_t depth, bool is_new,
+                              std::vector<pb::TreeChildSpec>& specs) {
     if (specs.empty()) return {};
     if (depth >= kMaxTreeDepth) return fail(too_deep());
 
@@ -170,7 +170,7 @@ class Trees {
     const std::string_view label = label_or_default(request.label);
     const Uuid16 root =
         given ? *given : graph::tree_root_uuid(request.group_id, label, request.root_name);
-    TRY(commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<> {
+    TRY(commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<> {
       TreeBuilder tree(call, write, request.group_id, label);
       const auto stored =
           TRY(given ? write.find_node(root) : claim_node(write, root, tree.owner()));
@@ -198,7 +198,7 @@ class Trees {
         TRY(route_group(call, *coordinator_, "AddChild", request.group_id, Access::kWrite));
 
     const std::string_view label = label_or_default(request.label);
-    return commit(*engine, request.group_id, [&](GroupWrite& write) -> BuildResult<pb::TreeNode> {
+    return commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::TreeNode> {
       TreeBuilder tree(call, write, request.group_id, label);
       const auto visible = [&](const pb::NodeRecord& node) {
         return covers_group(call, node.group_id);

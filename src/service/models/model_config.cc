@@ -11,7 +11,7 @@
 namespace kelbrant::service {
 namespace {
 
-edge::Status unreadable(const graph::GraphError& error) {
+edge::Status unreadable(const Error& error) {
   return edge::internal(fmt::format("the LLM configuration cannot be read: {}", error.message()));
 }
 

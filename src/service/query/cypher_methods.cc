@@ -30,40 +30,6 @@ namespace {
 
 constexpr std::string_view kWriteCommand = "/memory/write";
 
-// The client's fault is INVALID_ARGUMENT, with the place in its script.
-edge::Status cypher_error_to_status(std::string_view script, const exec::EngineError& error) {
-  switch (error.kind()) {
-    case exec::EngineError::Kind::kParse: {
-      const cypher::ParseError& fault = *error.parse_error();
-      const auto [line, column] = cypher::line_column(script, fault.span().begin);
-      return edge::invalid_argument(
-          fmt::format("line {}, col {}: {}", line, column, fault.message()));
-    }
-    case exec::EngineError::Kind::kPlan:
-      return edge::invalid_argument(error.message());
-    case exec::EngineError::Kind::kExec:
-      switch (error.exec_error()->kind()) {
-        case exec::ExecError::Kind::kDeleteWithRelationships:
-        case exec::ExecError::Kind::kRequestIdInUse:
-          return edge::failed_precondition(error.message());
-        case exec::ExecError::Kind::kFulltextQuery:
-          return edge::invalid_argument(error.message());
-        case exec::ExecError::Kind::kOutsideScope:
-          return edge::permission_denied(error.message());
-        case exec::ExecError::Kind::kOutOfMemory:
-          return edge::resource_exhausted(error.message());
-        case exec::ExecError::Kind::kChangedMeanwhile:
-          return edge::aborted(error.message());
-        case exec::ExecError::Kind::kAbandoned:
-          return {edge::StatusCode::kCancelled, error.message()};
-        default:
-          return engine_error_to_status(error);
-      }
-    default:
-      return engine_error_to_status(error);
-  }
-}
-
 exec::ReadConsistency consistency(const pb::CypherRequest& request) {
   static_assert(settings::Setting("read.default_consistency")->default_value == "leader");
   switch (request.consistency) {
@@ -188,17 +154,14 @@ class Cypher {
     const std::string_view group_id = group ? *group : std::string_view();
 
     const auto plan = plans_->plan(request.query, call.stop_token(), call.account());
-    if (!plan && plan.error().exec_error()) {
-      return fail(cypher_error_to_status(request.query, plan.error()));
-    }
+    const bool is_faulty = !plan && plan.error().code() == Error::kInvalidArgument;
+    if (!plan && !is_faulty) return fail(plan.error());
     const bool writes = plan ? (*plan)->write() : exec::may_write(request.query);
-    // A script with a syntax error counts as a write, but its author should learn of the error.
-    const bool is_cypher = plan || !plan.error().parse_error();
-    if (writes && is_cypher) TRY(check_may_write(call));
+    if (writes && plan) TRY(check_may_write(call));
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
     // Routing errors are reported before errors in the script.
-    if (!plan) return fail(cypher_error_to_status(request.query, plan.error()));
+    if (!plan) return fail(plan.error());
 
     exec::ScriptOptions options{
         .request = {.id = engine_request_id(request.request_id, group_id, call),
@@ -212,26 +175,22 @@ class Cypher {
       options.scope = writes ? filter->write_scope() : filter->read_scope_without_packs();
     }
 
-    auto outcome = is_global ? cluster::cypher_fanout(shards, **plan, params, options)
-                             : shards.front()->execute(**plan, params, options);
-    if (!outcome) return fail(cypher_error_to_status(request.query, outcome.error()));
+    auto outcome = TRY(is_global ? cluster::cypher_fanout(shards, **plan, params, options)
+                                 : shards.front()->execute(**plan, params, options));
+    if (outcome.first_answer) return answer_again(*outcome.first_answer);
 
-    if (outcome->first_answer) return answer_again(*outcome->first_answer);
-
-    pb::CypherResponse reply{.columns = std::move(outcome->columns)};
-    reply.rows.reserve(outcome->rows.size());
+    pb::CypherResponse reply{.columns = std::move(outcome.columns)};
+    reply.rows.reserve(outcome.rows.size());
     std::vector<storage::Uuid16> elements;
-    for (exec::Row& shown : outcome->rows) {
-      if (options.stop.stop_requested()) {
-        return fail(cypher_error_to_status(request.query, exec::ExecError::abandoned()));
-      }
+    for (exec::Row& shown : outcome.rows) {
+      if (options.stop.stop_requested()) return fail(exec::abandoned());
       const exec::Row row = std::move(shown);  // a long answer is not held twice
       reply.rows.push_back(row_to_proto(row));
       if (!stats_) continue;
       for (const exec::RuntimeValue& value : row) add_elements(value, elements);
     }
     if (stats_) stats_->record_accesses(elements, Clock::system().now_ms());
-    if (outcome->summary) reply.summary = summary_to_proto(*outcome->summary);
+    if (outcome.summary) reply.summary = summary_to_proto(*outcome.summary);
     return reply;
   }
 

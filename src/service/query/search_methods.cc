@@ -49,20 +49,6 @@ using Results = std::vector<dream::ScoredElement>;
 
 constexpr float kLearningRate = settings::constant<float>("adaptive.fusion_lr");
 
-edge::Status search_error_to_status(const exec::EngineError& error) {
-  using Kind = exec::search::SearchError::Kind;
-  const exec::search::SearchError* cause = error.search_error();
-  if (cause && cause->kind() == Kind::kInvalidRecipe)
-    return edge::invalid_argument(cause->reason());
-  if (cause && cause->kind() == Kind::kUnsupportedGlobal) {
-    return edge::failed_precondition(cause->reason());
-  }
-  if (cause && cause->kind() == Kind::kOutOfMemory) {
-    return edge::resource_exhausted(cause->reason());
-  }
-  return engine_error_to_status(error);
-}
-
 // A stored document is searched like a group, under a name that holds the number of its tag.
 AclTag tag_named(std::string_view group_id) {
   constexpr std::string_view kContent = "did:kelbrant:content:";
@@ -219,7 +205,7 @@ class Searches {
     auto outcome = at_time_of_question(request, options, [&](const exec::SearchOptions& asked) {
       return is_global ? fanout_->search(shards, request, asked) : engine->search(request, asked);
     });
-    if (!outcome) return fail(search_error_to_status(outcome.error()));
+    if (!outcome) return fail(outcome.error());
 
     const Results found = elements(outcome->results);
     if (stats_) stats_->record_accesses(uuids(found), Clock::system().now_ms());
@@ -260,7 +246,7 @@ class Searches {
     auto found = at_time_of_question(wide, options, [&](const exec::SearchOptions& asked) {
       return fanout_->search_hydrated(shards, wide, asked, candidates);
     });
-    if (!found) return fail(search_error_to_status(found.error()));
+    if (!found) return fail(found.error());
     std::vector<pb::ScoredResult> results = pack::finalize_mounted_results(
         std::move(*found), mounts.packs, request.recipe && request.recipe->explain, request.limit);
     if (stats_) count_own_accesses(results);
@@ -310,7 +296,7 @@ class Searches {
     const auto committed = (*engine)->commit(
         {exec::CommitMode::kForeground, group_id},
         [&](const graph::Store& store,
-            uint32_t shard) -> exec::Result<std::pair<pb::EffectsBatch, std::vector<Uuid16>>> {
+            uint32_t shard) -> Result<std::pair<pb::EffectsBatch, std::vector<Uuid16>>> {
           std::vector<Uuid16> earlier;
           rivize::Txn txn = store.begin();
           const auto previous = graph::get_context_manifest(txn, store, shard, group_id, session);

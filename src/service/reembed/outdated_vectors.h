@@ -32,13 +32,13 @@ struct OutdatedVector {
 
 // The text of this element's vector, if that is outdated and can be replaced. It cannot if the
 // element is gone, has no text, or belongs to an installed pack.
-graph::Result<std::optional<std::string>> outdated_text(rivize::Txn& txn, const VectorSet& vectors,
-                                                        const storage::Uuid16& element);
+Result<std::optional<std::string>> outdated_text(rivize::Txn& txn, const VectorSet& vectors,
+                                                 const storage::Uuid16& element);
 
 // The next ones behind the element `after`, in the order of their uuids: at most `limit`, and fewer
 // if their texts are long.
-graph::Result<std::vector<OutdatedVector>> find_outdated(rivize::Txn& txn, const VectorSet& vectors,
-                                                         std::optional<storage::Uuid16> after,
-                                                         size_t limit);
+Result<std::vector<OutdatedVector>> find_outdated(rivize::Txn& txn, const VectorSet& vectors,
+                                                  std::optional<storage::Uuid16> after,
+                                                  size_t limit);
 
 }  // namespace kelbrant::service

@@ -117,7 +117,7 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
                          std::vector<Embedding> embeddings) -> Result<> {
   if (outdated.empty()) return {};
   const auto build = [&](const storage::Store& store,
-                         uint32_t shard) -> exec::Result<std::optional<pb::EffectsBatch>> {
+                         uint32_t shard) -> kelbrant::Result<std::optional<pb::EffectsBatch>> {
     pb::EffectsBatch batch{.shard_id = shard};
     rivize::Txn txn = store.begin();
     for (size_t i = 0; i < outdated.size(); ++i) {

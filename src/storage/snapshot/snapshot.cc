@@ -22,17 +22,17 @@ rivize::Txn begin_unchecked(const Store& store) {
   return store.begin(rivize::IsolationLevel::kReadCommitted);
 }
 
-SnapshotResult<> scan_status(const rivize::Iterator& rows) {
+Result<> scan_status(const rivize::Iterator& rows) {
   const rivize::Result<> status = rows.status();
-  if (!status) return fail(SnapshotError::scan(status.error().message()));
-  return {};
+  return status ? Result<>() : fail(Error(status.error()).within("snapshot scan failed"));
 }
 
-SnapshotResult<> write_stream(const Store& store, rivize::Txn& txn, uint32_t shard,
-                              SnapshotWriter::Sink sink) {
+Result<> write_stream(const Store& store, rivize::Txn& txn, uint32_t shard,
+                      SnapshotWriter::Sink sink) {
   // The receiver removes `kInstalling` at the end, and would take a partial shard for a whole one.
   if (TRY(is_installing(txn, store, shard))) {
-    return fail(SnapshotError::scan("the shard is only partly installed"));
+    return fail(
+        Error(Error::kUnavailable, "snapshot scan failed: the shard is only partly installed"));
   }
   SnapshotWriter writer(sink);
   for (const Family& family : kFamilies) {
@@ -46,7 +46,7 @@ SnapshotResult<> write_stream(const Store& store, rivize::Txn& txn, uint32_t sha
   return writer.finish();
 }
 
-SnapshotResult<> delete_family(const Store& store, uint32_t shard, Cf id, size_t batch_rows) {
+Result<> delete_family(const Store& store, uint32_t shard, Cf id, size_t batch_rows) {
   const Key prefix = keys::shard_prefix(shard);
   const Key installing = keys::meta_key(shard, MetaTag::kInstalling);
   // Each batch goes on where the last one stopped, instead of walking over its tombstones.
@@ -115,7 +115,7 @@ class AppliedPosition {
   std::array<Row, 3> rows_;
 };
 
-SnapshotResult<> load_rows(const Store& store, SnapshotReader reader, AppliedPosition& position) {
+Result<> load_rows(const Store& store, SnapshotReader reader, AppliedPosition& position) {
   rivize::Txn txn = begin_unchecked(store);
   size_t rows = 0;
   size_t bytes = 0;
@@ -131,7 +131,7 @@ SnapshotResult<> load_rows(const Store& store, SnapshotReader reader, AppliedPos
   return txn.commit();
 }
 
-SnapshotResult<> read_stream(const Store& store, uint32_t shard, SnapshotReader::Source source) {
+Result<> read_stream(const Store& store, uint32_t shard, SnapshotReader::Source source) {
   AppliedPosition position(store, shard);
   TRY(position.withdraw());
   TRY(delete_shard(store, shard));
@@ -149,8 +149,8 @@ rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_
   return TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kInstalling))).has_value();
 }
 
-SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
-                                             const std::string& path, FileSystem& file_system) {
+Result<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
+                                     const std::string& path, FileSystem& file_system) {
   const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kReplace));
   uint64_t size = 0;
   TRY(write_stream(store, view, shard, [&](ByteView piece) {
@@ -161,7 +161,7 @@ SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& vi
   return size;
 }
 
-SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, const File& file) {
+Result<> import_shard_streaming(const Store& store, uint32_t shard, const File& file) {
   Bytes buffer(kFileReadSize, 0);
   uint64_t offset = 0;
   return read_stream(store, shard, [&]() -> IoResult<ByteView> {
@@ -171,7 +171,7 @@ SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, cons
   });
 }
 
-SnapshotResult<> delete_shard(const Store& store, uint32_t shard, size_t batch_rows) {
+Result<> delete_shard(const Store& store, uint32_t shard, size_t batch_rows) {
   for (const Family& family : kFamilies) {
     if (family.origin != Family::kReplicated) continue;
     TRY(delete_family(store, shard, family.id, batch_rows));
@@ -179,7 +179,7 @@ SnapshotResult<> delete_shard(const Store& store, uint32_t shard, size_t batch_r
   return {};
 }
 
-SnapshotResult<> delete_excluded_derived(const Store& store, uint32_t shard, size_t batch_rows) {
+Result<> delete_excluded_derived(const Store& store, uint32_t shard, size_t batch_rows) {
   for (const Family& family : kFamilies) {
     if (family.origin == Family::kReplicated) continue;
     TRY(delete_family(store, shard, family.id, batch_rows));

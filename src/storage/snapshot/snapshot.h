@@ -10,8 +10,8 @@
 
 #include "base/bytes.h"
 #include "base/files/file.h"
+#include "base/result.h"
 #include "settings/catalog.h"
-#include "storage/snapshot/snapshot_error.h"
 #include "storage/store.h"
 
 namespace kelbrant::storage {
@@ -19,9 +19,9 @@ namespace kelbrant::storage {
 // Writes the shard, as `view` sees it, to a file, which it syncs; returns the file's length. After
 // a failure the caller removes the file, and after a success the caller syncs its directory. A
 // shard whose import has not been completed is refused.
-SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
-                                             const std::string& path,
-                                             FileSystem& file_system = FileSystem::real());
+Result<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,
+                                     const std::string& path,
+                                     FileSystem& file_system = FileSystem::real());
 
 // Replaces the shard's replicated rows by the stream's, and empties its other families. Nothing
 // else may write replicated rows of the shard meanwhile.
@@ -29,7 +29,7 @@ SnapshotResult<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& vi
 // This takes many commits. From the first to the last the shard has the row `MetaTag::kInstalling`
 // and no applied index, log id or membership, and a failure or a crash leaves it so: it must not be
 // served until another import has succeeded.
-SnapshotResult<> import_shard_streaming(const Store& store, uint32_t shard, const File& file);
+Result<> import_shard_streaming(const Store& store, uint32_t shard, const File& file);
 
 // Whether the transaction sees the rows of an unfinished import, which must not be served.
 rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard);
@@ -37,11 +37,10 @@ rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_
 inline constexpr size_t kSnapshotBatchRows = settings::constant("storage.snapshot_batch");
 
 // Deletes the shard's replicated rows, `batch_rows` a commit, except for `MetaTag::kInstalling`.
-SnapshotResult<> delete_shard(const Store& store, uint32_t shard,
-                              size_t batch_rows = kSnapshotBatchRows);
+Result<> delete_shard(const Store& store, uint32_t shard, size_t batch_rows = kSnapshotBatchRows);
 
 // The same for the families that a snapshot leaves out.
-SnapshotResult<> delete_excluded_derived(const Store& store, uint32_t shard,
-                                         size_t batch_rows = kSnapshotBatchRows);
+Result<> delete_excluded_derived(const Store& store, uint32_t shard,
+                                 size_t batch_rows = kSnapshotBatchRows);
 
 }  // namespace kelbrant::storage

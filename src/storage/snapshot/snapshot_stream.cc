@@ -3,6 +3,8 @@
 #include <cstdint>
 #include <utility>
 
+#include <fmt/core.h>
+
 namespace kelbrant::storage {
 namespace {
 
@@ -63,7 +65,7 @@ SnapshotReader::SnapshotReader(Source source)
   INVARIANT(zstd_, "memory for a snapshot's decompressor");
 }
 
-SnapshotResult<std::optional<SnapshotRow>> SnapshotReader::next() {
+Result<std::optional<SnapshotRow>> SnapshotReader::next() {
   if (!TRY(fill(1))) return std::nullopt;
   const size_t key_size = TRY(read_len_prefixed(1, "key", kMaxKeySize));
   const size_t key_at = 1 + kLengthSize;
@@ -73,17 +75,18 @@ SnapshotResult<std::optional<SnapshotRow>> SnapshotReader::next() {
   const ByteView row = unread();
   position_ += value_at + value_size;
   const auto id = static_cast<uint8_t>(row[0]);
-  if (id >= kFamilies.size()) return fail(SnapshotError::unknown_cf(id));
+  if (id >= kFamilies.size())
+    return fail(Error(Error::kDamaged, fmt::format("snapshot frame names unknown cf id {}", id)));
   return SnapshotRow{Cf{id}, row.substr(key_at, key_size), row.substr(value_at, value_size)};
 }
 
-SnapshotResult<size_t> SnapshotReader::read_len_prefixed(size_t offset, std::string_view part,
-                                                         size_t limit) {
+Result<size_t> SnapshotReader::read_len_prefixed(size_t offset, std::string_view part,
+                                                 size_t limit) {
   if (fill(offset + kLengthSize).value_or(false)) {
     const size_t size = load_le<uint32_t>(unread().data() + offset);
     if (size <= limit && fill(offset + kLengthSize + size).value_or(false)) return size;
   }
-  return fail(SnapshotError::truncated(part));
+  return fail(Error(Error::kDamaged, fmt::format("snapshot frame truncated: {}", part)));
 }
 
 IoResult<bool> SnapshotReader::fill(size_t size) {

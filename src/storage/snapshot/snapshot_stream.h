@@ -12,8 +12,8 @@
 #include "base/bytes.h"
 #include "base/files/file.h"
 #include "base/function_ref.h"
+#include "base/result.h"
 #include "storage/families.h"
-#include "storage/snapshot/snapshot_error.h"
 
 namespace kelbrant::storage {
 
@@ -52,11 +52,11 @@ class SnapshotReader {
   explicit SnapshotReader(Source source);
 
   // The views hold until the next call. Nothing at the end of a whole stream.
-  SnapshotResult<std::optional<SnapshotRow>> next();
+  Result<std::optional<SnapshotRow>> next();
 
  private:
   // Reads all of the key or value whose length is at `offset` in the row, and returns that length.
-  SnapshotResult<size_t> read_len_prefixed(size_t offset, std::string_view part, size_t limit);
+  Result<size_t> read_len_prefixed(size_t offset, std::string_view part, size_t limit);
 
   // False if the stream ends before so many bytes are unread.
   IoResult<bool> fill(size_t size);

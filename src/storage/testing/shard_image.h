@@ -9,7 +9,7 @@
 
 namespace kelbrant::storage {
 
-SnapshotResult<Bytes> export_shard(const Store& store, uint32_t shard);
-SnapshotResult<> import_shard(const Store& store, uint32_t shard, ByteView image);
+Result<Bytes> export_shard(const Store& store, uint32_t shard);
+Result<> import_shard(const Store& store, uint32_t shard, ByteView image);
 
 }  // namespace kelbrant::storage

@@ -70,17 +70,16 @@ Episode EnrichedShard::add(std::string_view date, std::string text, pb::AddEpiso
 
 void EnrichedShard::commit(pb::EnrichState target, Episode& episode, Bytes output) {
   const int64_t now_us = Clock::system().now_us();
-  must(engine().commit(
-      exec::CommitMode::kBackground,
-      [&](const graph::Store& store, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
-        StageEffects effects =
-            must(stages_->effects(store, shard, target, episode, std::move(output), now_us));
-        pb::EffectsBatch batch =
-            build_stage_batch(shard, episode.first, target, effects.output, episode.second, now_us);
-        std::move(effects).append_to(batch);
-        episode.second = *batch.effects.front().op.put_enrichment()->checkpoint;
-        return batch;
-      }));
+  must(engine().commit(exec::CommitMode::kBackground,
+                       [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
+                         StageEffects effects = must(stages_->effects(store, shard, target, episode,
+                                                                      std::move(output), now_us));
+                         pb::EffectsBatch batch = build_stage_batch(
+                             shard, episode.first, target, effects.output, episode.second, now_us);
+                         std::move(effects).append_to(batch);
+                         episode.second = *batch.effects.front().op.put_enrichment()->checkpoint;
+                         return batch;
+                       }));
 }
 
 void EnrichedShard::advance(std::vector<Episode>& episodes, pb::EnrichState to) {

@@ -14,14 +14,14 @@ using storage::Key;
 constexpr Cf kCommands = Cf::kGNode;
 constexpr Cf kCounter = Cf::kMState;
 
-graph::Result<uint64_t> read_count(rivize::Txn& txn, const storage::Store& store, uint32_t shard) {
+Result<uint64_t> read_count(rivize::Txn& txn, const storage::Store& store, uint32_t shard) {
   const auto row = TRY(txn.find(store[kCounter], Key::of(shard)));
   return row ? load_be<uint64_t>(row->data()) : 0;
 }
 
-graph::Result<graph::ApplyReply> commit_command(rivize::Txn& txn, const storage::Store& store,
-                                                uint32_t shard, const graph::AppliedMarker& marker,
-                                                const pb::EffectsBatch& batch) {
+Result<graph::ApplyReply> commit_command(rivize::Txn& txn, const storage::Store& store,
+                                         uint32_t shard, const graph::AppliedMarker& marker,
+                                         const pb::EffectsBatch& batch) {
   TRY(txn.put(store[kCommands], Key::of(shard, marker.index), batch.request_id));
   TRY(graph::write_applied_marker(txn, store, shard, marker));
   TRY(txn.commit());
@@ -34,16 +34,16 @@ pb::EffectsBatch command(std::string text) {
   return {.shard_id = kTestShard, .request_id = std::move(text)};
 }
 
-graph::Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,
-                                               const graph::AppliedMarker& marker,
-                                               const pb::EffectsBatch& batch) {
+Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,
+                                        const graph::AppliedMarker& marker,
+                                        const pb::EffectsBatch& batch) {
   rivize::Txn txn = store.begin();
   return commit_command(txn, store, shard, marker, batch);
 }
 
-graph::Result<graph::ApplyReply> count_command(const storage::Store& store, uint32_t shard,
-                                               const graph::AppliedMarker& marker,
-                                               const pb::EffectsBatch& batch) {
+Result<graph::ApplyReply> count_command(const storage::Store& store, uint32_t shard,
+                                        const graph::AppliedMarker& marker,
+                                        const pb::EffectsBatch& batch) {
   rivize::Txn txn = store.begin();
   const uint64_t count = TRY(read_count(txn, store, shard)) + 1;
   TRY(txn.put(store[kCounter], Key::of(shard), Key::of(count)));

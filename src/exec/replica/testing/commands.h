@@ -18,26 +18,26 @@ inline constexpr uint32_t kTestShard = 3;
 
 pb::EffectsBatch command(std::string text);
 
-using ApplyBatch = std::function<graph::Result<graph::ApplyReply>(
+using ApplyBatch = std::function<Result<graph::ApplyReply>(
     const storage::Store& store, uint32_t shard, const graph::AppliedMarker& marker,
     const pb::EffectsBatch& batch)>;
 
 // Both store the command. The second also counts, so that tests notice one applied twice.
-graph::Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,
-                                               const graph::AppliedMarker& marker,
-                                               const pb::EffectsBatch& batch);
-graph::Result<graph::ApplyReply> count_command(const storage::Store& store, uint32_t shard,
-                                               const graph::AppliedMarker& marker,
-                                               const pb::EffectsBatch& batch);
+Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,
+                                        const graph::AppliedMarker& marker,
+                                        const pb::EffectsBatch& batch);
+Result<graph::ApplyReply> count_command(const storage::Store& store, uint32_t shard,
+                                        const graph::AppliedMarker& marker,
+                                        const pb::EffectsBatch& batch);
 
 // Applies each batch with such a function.
 class TestMachine final : public graph::StateMachine {
  public:
   explicit TestMachine(ApplyBatch apply_batch) : apply_batch_(std::move(apply_batch)) {}
 
-  graph::Result<graph::ApplyReply> apply_committed(const storage::Store& store, uint32_t shard,
-                                                   const graph::AppliedMarker& marker,
-                                                   const pb::EffectsBatch& batch) override {
+  Result<graph::ApplyReply> apply_committed(const storage::Store& store, uint32_t shard,
+                                            const graph::AppliedMarker& marker,
+                                            const pb::EffectsBatch& batch) override {
     return apply_batch_(store, shard, marker, batch);
   }
 

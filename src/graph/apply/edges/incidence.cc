@@ -38,7 +38,7 @@ void change_digests(EndpointSummary& summary, const Blake3Digest& digest, Change
 
 Result<> add_to_endpoint_summary(EndpointSummary& summary, Role role, const Uuid16& edge) {
   if (summary.count == std::numeric_limits<uint64_t>::max()) {
-    return fail(GraphError::resource_limit("endpoint incidence count"));
+    return fail(resource_limit("endpoint incidence count"));
   }
   ++summary.count;
   change_digests(summary, digest_of(role, edge), Change::kAdd);
@@ -47,17 +47,17 @@ Result<> add_to_endpoint_summary(EndpointSummary& summary, Role role, const Uuid
 
 Result<EndpointSummary> decode_endpoint_summary(ByteView value) {
   const auto summary = keys::parse_endpoint_incidence_summary_value(value);
-  if (!summary) return fail(GraphError::malformed("endpoint incidence summary value"));
+  if (!summary) return fail(malformed("endpoint incidence summary value"));
   if (summary->count == 0) {
-    return fail(GraphError::malformed("zero endpoint incidence summary must be absent"));
+    return fail(malformed("zero endpoint incidence summary must be absent"));
   }
   return *summary;
 }
 
 Result<keys::EndpointIncidence> parse_endpoint_row(ByteView key, ByteView value) {
-  if (!value.empty()) return fail(GraphError::malformed("endpoint incidence value is not empty"));
+  if (!value.empty()) return fail(malformed("endpoint incidence value is not empty"));
   const auto row = keys::parse_endpoint_incidence_key(key);
-  if (!row) return fail(GraphError::malformed("endpoint incidence key"));
+  if (!row) return fail(malformed("endpoint incidence key"));
   return *row;
 }
 
@@ -76,7 +76,7 @@ Result<> update_endpoint_summary(ApplyContext& ctx, const Uuid16& node, Role rol
     TRY(add_to_endpoint_summary(summary, role, edge));
   } else {
     if (summary.count == 0) {
-      return fail(GraphError::malformed("endpoint incidence summary is missing"));
+      return fail(malformed("endpoint incidence summary is missing"));
     }
     --summary.count;
     change_digests(summary, digest_of(role, edge), Change::kRemove);
@@ -88,13 +88,13 @@ Result<> update_endpoint_summary(ApplyContext& ctx, const Uuid16& node, Role rol
     return ctx.txn.put(incidence, key, keys::endpoint_incidence_summary_value(summary));
   }
   if (summary == EndpointSummary()) return ctx.txn.remove(incidence, key);
-  return fail(GraphError::malformed("endpoint incidence summary accumulator mismatch"));
+  return fail(malformed("endpoint incidence summary accumulator mismatch"));
 }
 
 // Whether the row, which has no value, is there.
 Result<bool> has_marker(ApplyContext& ctx, Cf family, const Key& key) {
   const auto row = TRY(ctx.txn.find(ctx.store[family], key));
-  if (row && !row->empty()) return fail(GraphError::malformed("derived index value is not empty"));
+  if (row && !row->empty()) return fail(malformed("derived index value is not empty"));
   return row.has_value();
 }
 
@@ -143,14 +143,14 @@ Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& rec
     const SideKeys side(ctx.shard, edge, role, ends);
     const bool is_held = TRY(has_marker(ctx, Cf::kGEdgeIncidence, side.endpoint));
     if (is_held != TRY(has_marker(ctx, side.adjacency_family, side.adjacency))) {
-      return fail(GraphError::malformed("edge's adjacency and endpoint rows disagree"));
+      return fail(malformed("edge's adjacency and endpoint rows disagree"));
     }
     if (is_held) held |= 1 << std::to_underlying(role);
   }
   const auto roles = static_cast<RoleSet>(held);
   const bool target_is_remote = record.dst_shard.value_or(ctx.shard) != ctx.shard;
   if (target_is_remote ? roles != RoleSet::kSource : !holds(roles, Role::kTarget)) {
-    return fail(GraphError::malformed("edge/incidence local ownership mismatch"));
+    return fail(malformed("edge/incidence local ownership mismatch"));
   }
   return EdgeSides{roles, ends};
 }
@@ -172,8 +172,8 @@ Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node
         return add_to_endpoint_summary(computed, row.role, row.edge);
       }));
   if (computed != stored) {
-    return fail(GraphError::malformed(stored.count == 0 ? "endpoint incidence summary is missing"
-                                                        : "endpoint incidence summary mismatch"));
+    return fail(malformed(stored.count == 0 ? "endpoint incidence summary is missing"
+                                            : "endpoint incidence summary mismatch"));
   }
   // A self-loop has a row for each role.
   std::ranges::sort(edges);

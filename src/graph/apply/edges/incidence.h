@@ -30,8 +30,8 @@ Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& edg
 // Whether an edge on this shard touches the node. Costs one read, however many there are.
 Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node);
 
-// The edges on this shard that touch the node, each once, in the order of their uuids. Fails if they
-// do not agree with the node's summary.
+// The edges on this shard that touch the node, each once, in the order of their uuids. Fails if
+// they do not agree with the node's summary.
 Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node);
 
 }  // namespace kelbrant::graph

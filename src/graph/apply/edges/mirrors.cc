@@ -19,7 +19,7 @@ constexpr int kLevelsAroundMirror = 4;
 
 Result<> mirror_out(ApplyContext& ctx, const pb::MirrorOut& mirror) {
   if (!wire::check(mirror).readable(kLevelsAroundMirror)) {
-    return fail(GraphError::invalid_batch("mirror nests too deeply"));
+    return fail(invalid_batch("mirror nests too deeply"));
   }
   const uint64_t seq =
       TRY(read_meta_number(ctx.txn, ctx.store, ctx.shard, MetaTag::kOutboxSeq, "outbox seq"));

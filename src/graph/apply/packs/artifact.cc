@@ -20,19 +20,19 @@ class Joined {
 
   // Adds the next chunk, which has been validated by itself.
   Result<> add(const pb::PutPackArtifactChunk& chunk) {
-    if (chunk.pack_cid != cid_) return fail(GraphError::malformed("Pack artifact CID mismatch"));
+    if (chunk.pack_cid != cid_) return fail(malformed("Pack artifact CID mismatch"));
     if (!first_) {
       if (chunk.total_bytes > max_bytes_) {
-        return fail(GraphError::resource_limit("Pack artifact bytes"));
+        return fail(resource_limit("Pack artifact bytes"));
       }
       first_ = chunk;
       first_->bytes.clear();
     } else if (!same_pack_artifact_identity(chunk, *first_)) {
-      return fail(GraphError::malformed("Pack artifact metadata mismatch"));
+      return fail(malformed("Pack artifact metadata mismatch"));
     }
     size_ += chunk.bytes.size();
     if (size_ > std::min(max_bytes_, kMaxPackArtifactBytes)) {
-      return fail(GraphError::resource_limit("Pack artifact bytes"));
+      return fail(resource_limit("Pack artifact bytes"));
     }
     hash_.update(chunk.bytes);
     ++count_;
@@ -42,12 +42,12 @@ class Joined {
   uint32_t next_ordinal() const { return count_; }
 
   Result<> finish() const {
-    if (!first_) return fail(GraphError::malformed("Pack artifact is missing"));
+    if (!first_) return fail(malformed("Pack artifact is missing"));
     if (count_ != first_->total_chunks || size_ != first_->total_bytes) {
-      return fail(GraphError::malformed("Pack artifact is incomplete"));
+      return fail(malformed("Pack artifact is incomplete"));
     }
     if (as_view(hash_.finalize()) != first_->artifact_digest) {
-      return fail(GraphError::malformed("Pack artifact digest mismatch"));
+      return fail(malformed("Pack artifact digest mismatch"));
     }
     return {};
   }
@@ -79,9 +79,9 @@ Result<> validate_pack_artifact_chunk_shape(const pb::PutPackArtifactChunk& chun
   const uint64_t total = chunk.total_bytes;
   TRY(require(chunk.pack_scope_id != 0, "Pack artifact requires an exact nonzero scope"));
   if (const auto cid = Cid::from_bytes(chunk.pack_cid); !cid) {
-    return fail(GraphError::invalid_batch(cid.error() == CidError::kNotCanonical
-                                              ? "Pack artifact CID bytes are not canonical"
-                                              : "Pack artifact contains invalid CID bytes"));
+    return fail(invalid_batch(cid.error() == CidError::kNotCanonical
+                                  ? "Pack artifact CID bytes are not canonical"
+                                  : "Pack artifact contains invalid CID bytes"));
   }
   TRY(require(chunk.total_chunks >= 1 && chunk.total_chunks <= kMaxPackArtifactChunks,
               "Pack artifact chunk count exceeds limit"));
@@ -104,7 +104,7 @@ Result<> validate_pack_artifact_chunk_shape(const pb::PutPackArtifactChunk& chun
 Result<> validate_stored_pack_artifact_chunk(const pb::PutPackArtifactChunk& chunk,
                                              uint32_t ordinal) {
   if (chunk.ordinal != ordinal || !validate_pack_artifact_chunk_shape(chunk)) {
-    return fail(GraphError::malformed("stored Pack artifact chunk"));
+    return fail(malformed("stored Pack artifact chunk"));
   }
   return {};
 }
@@ -121,22 +121,22 @@ Result<> copy_pack_artifact(const Store& store, uint32_t shard, uint64_t scope,
                             FunctionRef<IoResult<>(ByteView bytes)> write) {
   rivize::Txn txn = store.begin();
   Joined joined(expected_cid, max_bytes);
-  TRY(storage::scan_prefix(
-      txn, store[Cf::kPackIndex], keys::pack_artifact_prefix(shard, scope),
-      [&](ByteView key, ByteView value) -> Result<> {
-        const auto place = keys::parse_pack_artifact_chunk_key(key);
-        if (!place) return fail(GraphError::malformed("Pack artifact chunk key"));
-        if (place->ordinal != joined.next_ordinal()) {
-          return fail(GraphError::malformed("Pack artifact chunks are not consecutive"));
-        }
-        const auto chunk = TRY(wire::decode<pb::PutPackArtifactChunk>(value));
-        TRY(validate_stored_pack_artifact_chunk(chunk, place->ordinal));
-        TRY(joined.add(chunk));
-        if (const IoResult<> written = write(chunk.bytes); !written) {
-          return fail(rivize::Error(rivize::Error::Kind::kUnknown, written.error().message()));
-        }
-        return {};
-      }));
+  TRY(storage::scan_prefix(txn, store[Cf::kPackIndex], keys::pack_artifact_prefix(shard, scope),
+                           [&](ByteView key, ByteView value) -> Result<> {
+                             const auto place = keys::parse_pack_artifact_chunk_key(key);
+                             if (!place) return fail(malformed("Pack artifact chunk key"));
+                             if (place->ordinal != joined.next_ordinal()) {
+                               return fail(malformed("Pack artifact chunks are not consecutive"));
+                             }
+                             const auto chunk = TRY(wire::decode<pb::PutPackArtifactChunk>(value));
+                             TRY(validate_stored_pack_artifact_chunk(chunk, place->ordinal));
+                             TRY(joined.add(chunk));
+                             if (const IoResult<> written = write(chunk.bytes); !written) {
+                               return fail(rivize::Error(rivize::Error::Kind::kUnknown,
+                                                         written.error().message()));
+                             }
+                             return {};
+                           }));
   return joined.finish();
 }
 

@@ -29,9 +29,9 @@ Result<> validate_canonical_pack_group(std::string_view group_id) {
               "Pack group must use nonempty pack:<CID>"));
   const auto cid = Cid::from_text(group_id.substr(kGroupPrefix.size()));
   if (cid) return {};
-  return fail(GraphError::invalid_batch(cid.error() == CidError::kNotCanonical
-                                            ? "Pack group CID is not canonical"
-                                            : "Pack group contains invalid CID"));
+  return fail(invalid_batch(cid.error() == CidError::kNotCanonical
+                                ? "Pack group CID is not canonical"
+                                : "Pack group contains invalid CID"));
 }
 
 // Whether the batch removes a part of a pack. Such batches are idempotent and have no request id.
@@ -83,7 +83,7 @@ class InstallShape {
  public:
   Result<> check(const pb::EffectsBatch& batch) {
     for (const pb::Effect& effect : batch.effects) {
-      if (effect.op.arm() == Op::kNone) return fail(GraphError::empty_effect());
+      if (effect.op.arm() == Op::kNone) return fail(empty_effect());
       if (const pb::NodeRecord* node = effect.op.put_node()) {
         TRY(add(TRY(checked_uuid(node->uuid)), nodes_, edges_,
                 "Pack install contains duplicate node UUID"));
@@ -93,7 +93,7 @@ class InstallShape {
                 "Pack install contains duplicate edge UUID"));
         TRY(check_owner(edge->group_id, edge->acl_tag));
       } else {
-        return fail(GraphError::invalid_batch("Pack install accepts only PutNode/PutEdge"));
+        return fail(invalid_batch("Pack install accepts only PutNode/PutEdge"));
       }
     }
     return {};
@@ -180,7 +180,7 @@ class StateRules {
       if (!row || *row == wire::encode(chunk)) continue;
       TRY(validate_stored_pack_artifact_chunk(TRY(wire::decode<pb::PutPackArtifactChunk>(*row)),
                                               chunk.ordinal));
-      return fail(GraphError::invalid_batch("Pack artifact chunk conflicts with committed bytes"));
+      return fail(invalid_batch("Pack artifact chunk conflicts with committed bytes"));
     }
     return {};
   }
@@ -191,16 +191,14 @@ class StateRules {
     PackScopeCounts found;
     TRY(storage::scan_prefix(txn_, store_[Cf::kPackIndex], keys::pack_record_prefix(shard_, scope),
                              [&](ByteView key, ByteView value) -> Result<> {
-                               if (!value.empty())
-                                 return fail(GraphError::malformed("Pack inventory value"));
+                               if (!value.empty()) return fail(malformed("Pack inventory value"));
                                const auto listed = keys::parse_pack_record_key(key);
-                               if (!listed)
-                                 return fail(GraphError::malformed("Pack inventory key"));
+                               if (!listed) return fail(malformed("Pack inventory key"));
                                ++(listed->kind == ElementKind::kNode ? found.nodes : found.edges);
                                return check_listed(*listed, wipe.group_id);
                              }));
     if (found != TRY(read_pack_scope_counts_in_txn(txn_, store_, shard_, scope))) {
-      return fail(GraphError::malformed("Pack inventory/count mismatch"));
+      return fail(malformed("Pack inventory/count mismatch"));
     }
     return {};
   }
@@ -228,11 +226,11 @@ class StateRules {
     };
     if (listed.kind == ElementKind::kNode) {
       const auto node = TRY(stored_node(txn_, store_, shard_, listed.element));
-      if (!node) return fail(GraphError::malformed("Pack inventory node missing"));
+      if (!node) return fail(malformed("Pack inventory node missing"));
       return require(TRY(is_owned(*node)), "Pack inventory node is outside cleanup authority");
     }
     const auto edge = TRY(stored_edge(txn_, store_, shard_, listed.element));
-    if (!edge) return fail(GraphError::malformed("Pack inventory edge missing"));
+    if (!edge) return fail(malformed("Pack inventory edge missing"));
     return require(TRY(is_owned(*edge)), "Pack inventory edge is outside cleanup authority");
   }
 
@@ -244,7 +242,7 @@ class StateRules {
       node = installed->second;
     } else {
       stored = TRY(stored_node(txn_, store_, shard_, uuid));
-      if (!stored) return fail(GraphError::missing_endpoint("Pack edge endpoint"));
+      if (!stored) return fail(endpoint_missing("Pack edge endpoint"));
       node = &*stored;
     }
     return require(node->group_id == edge.group_id && node->acl_tag == edge.acl_tag,
@@ -266,7 +264,7 @@ bool carries_artifact(const pb::EffectsBatch& batch) {
 Result<> validate_privileged_batch_shape(const pb::EffectsBatch& batch) {
   if (batch.write_origin < pb::WriteOrigin::kNormal ||
       batch.write_origin > pb::WriteOrigin::kPackCleanup) {
-    return fail(GraphError::unknown_write_origin(std::to_underlying(batch.write_origin)));
+    return fail(unknown_write_origin(std::to_underlying(batch.write_origin)));
   }
   TRY(require(batch.request_id.size() == (is_part_of_cleanup(batch) ? 0 : kRequestIdSize),
               "privileged Pack request_id must be 16 bytes"));

@@ -13,9 +13,9 @@ Result<> delete_records(ApplyContext& ctx, uint64_t scope, ElementKind kind) {
   return storage::scan_prefix(
       ctx.txn, ctx.store[Cf::kPackIndex], keys::pack_record_prefix(ctx.shard, scope, kind),
       [&](ByteView key, ByteView value) -> Result<> {
-        if (!value.empty()) return fail(GraphError::malformed("Pack inventory value"));
+        if (!value.empty()) return fail(malformed("Pack inventory value"));
         const std::optional<keys::PackRecordKey> listed = keys::parse_pack_record_key(key);
-        if (!listed) return fail(GraphError::malformed("Pack inventory key"));
+        if (!listed) return fail(malformed("Pack inventory key"));
         TRY(wipe_pack_record(ctx, *listed));
         return check_writes(ctx);
       });
@@ -24,7 +24,7 @@ Result<> delete_records(ApplyContext& ctx, uint64_t scope, ElementKind kind) {
 Result<> require_none(ApplyContext& ctx, ByteView prefix) {
   return storage::scan_prefix(
       ctx.txn, ctx.store[Cf::kPackIndex], prefix, [](ByteView, ByteView) -> Result<> {
-        return fail(GraphError::malformed("Pack cleanup left authoritative inventory rows"));
+        return fail(malformed("Pack cleanup left authoritative inventory rows"));
       });
 }
 
@@ -44,7 +44,7 @@ Result<> finish_pack_cleanup(ApplyContext& ctx, const pb::WipeData& effect) {
   const PackScopeCounts counts =
       TRY(read_pack_scope_counts_in_txn(ctx.txn, ctx.store, ctx.shard, scope));
   if (counts != PackScopeCounts()) {
-    return fail(GraphError::malformed("Pack cleanup left nonzero authoritative counts"));
+    return fail(malformed("Pack cleanup left nonzero authoritative counts"));
   }
   TRY(require_none(ctx, keys::pack_record_prefix(ctx.shard, scope)));
   return require_none(ctx, artifact);

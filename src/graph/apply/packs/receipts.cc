@@ -17,7 +17,7 @@ Key receipt_key(uint32_t shard, const pb::EffectsBatch& batch) {
 Result<> put_pack_fork_marker(ApplyContext& ctx, const pb::PutPackForkMarker& marker) {
   const Uuid16 id = TRY(checked_uuid(marker.marker_id));
   if (marker.group_id.empty() || marker.pack_cid.empty() || marker.operation_id.empty()) {
-    return fail(GraphError::invalid_batch("Pack fork marker identity must be non-empty"));
+    return fail(invalid_batch("Pack fork marker identity must be non-empty"));
   }
   rivize::ColumnFamily& packs = ctx.store[Cf::kPackIndex];
   const Key key = keys::pack_fork_marker_key(ctx.shard, id);
@@ -25,7 +25,7 @@ Result<> put_pack_fork_marker(ApplyContext& ctx, const pb::PutPackForkMarker& ma
   const auto stored = TRY(ctx.txn.find(packs, key));
   if (!stored) return ctx.txn.put(packs, key, encoded);
   if (*stored != encoded) {
-    return fail(GraphError::invalid_batch("Pack fork marker conflicts with committed operation"));
+    return fail(invalid_batch("Pack fork marker conflicts with committed operation"));
   }
   return {};
 }
@@ -44,7 +44,7 @@ Result<std::optional<ApplyReply>> read_pack_cleanup_receipt(rivize::Txn& txn, co
   const auto row = TRY(txn.find(store[Cf::kSMeta], receipt_key(shard, batch)));
   if (!row) return std::nullopt;
   if (row->size() != sizeof(uint64_t) + sizeof(uint32_t)) {
-    return fail(GraphError::malformed("Pack cleanup receipt is not 12 bytes"));
+    return fail(malformed("Pack cleanup receipt is not 12 bytes"));
   }
   return ApplyReply{load_be<uint64_t>(&(*row)[0]), load_be<uint32_t>(&(*row)[8])};
 }

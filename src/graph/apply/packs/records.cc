@@ -15,9 +15,9 @@ std::optional<uint64_t> pack_scope_of(const std::optional<AclTag>& tag) {
 Result<> change_count(uint64_t& count, int delta, std::string_view overflow,
                       std::string_view underflow) {
   if (delta > 0 && count == std::numeric_limits<uint64_t>::max()) {
-    return fail(GraphError::invalid_batch(overflow));
+    return fail(invalid_batch(overflow));
   }
-  if (delta < 0 && count == 0) return fail(GraphError::malformed(underflow));
+  if (delta < 0 && count == 0) return fail(malformed(underflow));
   count += delta;
   return {};
 }
@@ -68,7 +68,7 @@ Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const St
   const auto row = TRY(txn.find(store[Cf::kSMeta], keys::pack_scope_counts_key(shard, scope)));
   if (!row) return PackScopeCounts();
   if (row->size() != 2 * sizeof(uint64_t)) {
-    return fail(GraphError::malformed("Pack scope count row is not 16 bytes"));
+    return fail(malformed("Pack scope count row is not 16 bytes"));
   }
   return PackScopeCounts{load_be<uint64_t>(&(*row)[0]), load_be<uint64_t>(&(*row)[8])};
 }
@@ -86,7 +86,7 @@ Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_vi
   while (rows.valid()) {
     if (group_id.empty()) return true;
     const auto listed = keys::parse_pack_record_key(rows.key());
-    if (!listed) return fail(GraphError::malformed("Pack inventory key"));
+    if (!listed) return fail(malformed("Pack inventory key"));
     const auto node = TRY(stored_node(txn, store, shard, listed->element));
     const auto edge = TRY(stored_edge(txn, store, shard, listed->element));
     if ((node && node->group_id == group_id) || (edge && edge->group_id == group_id)) return true;

@@ -76,8 +76,8 @@ class ApplyTest : public ShardTest {
     return log.apply(std::move(effects));
   }
 
-  // The rows of a shard without those that outlive their elements: docids and their counter, the log
-  // of vector changes, the running counters of groups, and the place in the log.
+  // The rows of a shard without those that outlive their elements: docids and their counter, the
+  // log of vector changes, the running counters of groups, and the place in the log.
   static storage::ShardRows live_rows(const Store& store, uint32_t shard = kShard) {
     storage::ShardRows rows = storage::shard_rows(store, shard);
     std::erase_if(rows, [&](const auto& row) {

@@ -70,12 +70,12 @@ PersistedStagedArtifact TestPack::stage(const std::string& path) const {
   return {.path = path, .length = file.size()};
 }
 
-exec::EngineResult<> TestPack::put_records(exec::Engine& engine) const {
+kelbrant::Result<> TestPack::put_records(exec::Engine& engine) const {
   const BytesFile bytes(file);
   const CanonicalPack pack = must(read_canonical_pack(bytes, {}));
   TRY(engine.commit(
       exec::CommitMode::kPackInstall,
-      [&](const storage::Store&, uint32_t shard) -> exec::Result<pb::EffectsBatch> {
+      [&](const storage::Store&, uint32_t shard) -> kelbrant::Result<pb::EffectsBatch> {
         pb::EffectsBatch batch{.shard_id = shard,
                                .request_id = Bytes(as_view(install_request_id(row.pack_cid, 0))),
                                .created_at_us = row.installed_at_us,

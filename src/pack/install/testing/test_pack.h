@@ -24,7 +24,7 @@ struct TestPack {
   PersistedStagedArtifact stage(const std::string& path) const;
 
   // Commits all records at once, so there cannot be many.
-  exec::EngineResult<> put_records(exec::Engine& engine) const;
+  kelbrant::Result<> put_records(exec::Engine& engine) const;
 
   Bytes file;
   pb::InstalledPack row;  // being installed in shard 1

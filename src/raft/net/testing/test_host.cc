@@ -11,9 +11,9 @@
 namespace kelbrant::raft {
 namespace {
 
-graph::Result<graph::ApplyReply> apply_text(const storage::Store& store, uint32_t shard,
-                                            const graph::AppliedMarker& marker,
-                                            const pb::EffectsBatch& batch) {
+kelbrant::Result<graph::ApplyReply> apply_text(const storage::Store& store, uint32_t shard,
+                                               const graph::AppliedMarker& marker,
+                                               const pb::EffectsBatch& batch) {
   if (!batch.request_id.starts_with("fill")) {
     return exec::count_command(store, shard, marker, batch);
   }

@@ -97,7 +97,7 @@ function Pages({ group, shard }: { group: string; shard: string }) {
                 },
               },
               { label: "Session", show: (turn) => <Id length={8}>{uuid(turn.sessionUuid)}</Id> },
-              { label: "No.", show: (turn) => count(turn.seq + 1n), isNumber: true },
+              { label: "No.", show: (turn) => count(turn.seq), isNumber: true },
               { label: "State", show: (turn) => <State of={turn} /> },
               { label: "Attempts", show: (turn) => count(turn.attempt), isNumber: true },
               { label: "Asked for", show: (turn) => enumName(EnrichMode, turn.enrichMode) },

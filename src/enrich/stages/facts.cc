@@ -256,11 +256,24 @@ Result<bool> is_of_same_time(GraphChanges& changes, const pb::EdgeRecord& fact,
   return true;
 }
 
+// Gives what ends something a start. "Worked there until March", if that is all that was said of
+// the time, is true since March.
+void begin(pb::EdgeRecord& fact) {
+  if (fact.t_valid_us) return;
+  const std::optional<int64_t> end_us = own_end_us(fact);
+  fact.t_valid_us = std::min(first_stated_at_us(fact), end_us.value_or(kForever));
+  if (fact.t_valid_us == end_us) set_own_end(fact, {});
+}
+
 enum class Retold : uint8_t { kNot, kIsKnown, kHoldsAgain };
 
 // Gives the fact the turns of another record that says the same, and the bounds that it lacks, if
 // they are of the same time. What was said against the fact before that has been taken back.
-Result<Retold> retell(GraphChanges& changes, pb::EdgeRecord fact, const pb::EdgeRecord& said) {
+Result<Retold> retell(GraphChanges& changes, pb::EdgeRecord fact, pb::EdgeRecord said) {
+  if (fact.t_valid_us && fact.t_valid_us == own_end_us(said)) {
+    begin(said);
+    said.t_invalid_us = own_end_us(said);
+  }
   if (!TRY(is_of_same_time(changes, fact, said))) return Retold::kNot;
   Retold retold = Retold::kIsKnown;
   for (auto& [by, by_end_us] : TRY(enders_of(changes, fact))) {
@@ -352,18 +365,14 @@ Result<bool> say(GraphChanges& changes, FactEdge& fact, const FactBounds& bounds
   said.t_invalid_us = bounds.t_invalid_us;
   set_turns(said, Turns{{said_at_us, episode.to_bytes()}});
 
-  // A turn that is enriched again, or told twice, says what it did then. Somebody may have
-  // corrected that since.
+  // If the turn is enriched again, somebody may have corrected what it had said.
   std::optional<pb::EdgeRecord> known = TRY(changes.edge(fact.uuid));
   std::vector<pb::EdgeRecord> same = TRY(changes.facts_between(fact.source, fact.target));
   std::erase_if(same, [&](const pb::EdgeRecord& other) {
     return plain_sentence(other.fact) != plain_sentence(fact.fact);
   });
   for (size_t i = 0; i < same.size() && !known; ++i) {
-    if (!std::ranges::count(times_said(same[i]), said_at_us)) continue;
-    add_turns(same[i], said);
-    TRY(changes.put(same[i]));
-    known = same[i];
+    if (std::ranges::count(same[i].episodes, episode.view())) known = same[i];
   }
   bool is_revived = false;
   for (size_t i = 0; i < same.size() && !known; ++i) {
@@ -417,12 +426,7 @@ Result<> end_fact(GraphChanges& changes, const Uuid16& uuid, const Uuid16& by_uu
   std::optional<Uuid16> again;
   if (!is_untrue) {
     again = TRY(split(changes, *fact, counts_from_us(*by)));
-    if (!by->t_valid_us) {
-      // "Worked there until March", if that is all that was said of the time, is true since March.
-      const std::optional<int64_t> end_us = own_end_us(*by);
-      by->t_valid_us = std::min(first_stated_at_us(*by), end_us.value_or(kForever));
-      if (by->t_valid_us == end_us) set_own_end(*by, {});
-    }
+    begin(*by);
   }
   note_end(*by, *fact, {});  // if it was the other way round before
   note_end(*fact, *by, is_untrue ? kNever : *by->t_valid_us);

@@ -10,6 +10,7 @@ import glob
 import os
 import random
 import re
+import shutil
 import signal
 import subprocess
 import threading
@@ -425,6 +426,11 @@ def flip(path, end):
     flip_bit(path, end - 5)
 
 
+def lose(path, end):
+    """The whole log of the node."""
+    shutil.rmtree(os.path.dirname(path))
+
+
 def damage_log(node, how):
     """Damages what the node wrote to its log last."""
     path = newest_log(node)
@@ -452,7 +458,7 @@ def no_damaged_log_loses_a_confirmed_turn():
 
         cluster.call("AddEpisode", repeatable=True, group_id="g", session_id="other",
                      content=b"The cluster works.")
-        for lagging, damaged, how in (0, 1, cut), (1, 2, flip), (2, 0, cut):
+        for lagging, damaged, how in (0, 1, cut), (1, 2, flip), (2, 0, lose):
             lagging, damaged = cluster.nodes[lagging], cluster.nodes[damaged]
             intact, = {*cluster.nodes} - {lagging, damaged}
             lagging.kill()

@@ -48,7 +48,7 @@ bool takes_writes(const std::string& dir) {
 bool is_only_voter(const raft::ShardHost& host) {
   return std::ranges::all_of(host.hosted_groups(), [&](raft::GroupId group) {
     const auto members = host.get(group)->conf_state();
-    return members && !members->joint() && members->voters == std::vector{host.node_id()};
+    return members && members->is_only_voter(host.node_id());
   });
 }
 
@@ -125,8 +125,7 @@ void watch_disk(Node& node) {
     if (!std::exchange(waits, true)) {
       log_line(
           "kelbrant: the disk is full or failing; this process ends when {} takes writes and has "
-          "{} "
-          "MiB of room",
+          "{} MiB of room",
           dir, kEnoughRoom >> 20);
     }
     if (takes_writes(dir)) {

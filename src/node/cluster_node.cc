@@ -61,6 +61,11 @@ Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
 
 std::string owner_path(const std::string& dir) { return dir + "/node-id"; }
 
+bool is_missing(const std::string& path) {
+  const auto found = FileSystem::real().stat(path);
+  return !found && found.error().is_not_found();
+}
+
 // Refuses a data directory that was made for another node id. Under a new id, the node would not
 // know the votes in it for its own, and could vote twice.
 Outcome<> check_owner(const std::string& dir, uint64_t id) {
@@ -183,12 +188,14 @@ Outcome<> open(Node& node) {
   std::vector<raft::NodeId> voters;
   for (const Peer& peer : cluster.peers) addresses.emplace(peer.id, peer.address);
   for (const auto& [id, address] : addresses) voters.push_back(id);
+  const bool has_lost_log = !is_missing(owner_path(dir)) && is_missing(raft_dir(dir));
   TRY(make_private_dir(dir, "dod-raft"));
   TRY(check_owner(dir, *cluster.node_id));
   const std::shared_ptr<raft::ShardHost> host =
       TRY(in_context(opening_group(dir), raft::ShardHost::new_unserved(
                                              {.node = *cluster.node_id,
                                               .raft_dir = raft_dir(dir),
+                                              .has_lost_log = has_lost_log,
                                               .peers = std::move(addresses),
                                               .tls = node.tls,
                                               .gated_plaintext = cluster.has_gated_plaintext()})));
@@ -244,8 +251,9 @@ Result<> open_cluster_node(Node& node) {
   TRY(in_bring_up(identify(node)));
   // A new directory keeps the id and the peers that it is opened with. If the address is taken,
   // they may be wrong as well, so neither is stored.
-  const auto owner = FileSystem::real().stat(owner_path(node.config.data_dir));
-  if (!owner && owner.error().is_not_found()) TRY(edge::Listener::bind(node.config.listen));
+  if (is_missing(owner_path(node.config.data_dir))) {
+    TRY(edge::Listener::bind(node.config.listen));
+  }
   return in_bring_up(open(node));
 }
 

@@ -29,7 +29,9 @@ raft::Index marker_of(const storage::Store& store, raft::GroupId group) {
 Outcome<> set_aside(const std::string& dir) {
   std::error_code failure;
   if (std::filesystem::exists(old_store(dir))) {
-    std::filesystem::remove_all(dir, failure);  // it had not caught up
+    // It had not caught up. Without a MANIFEST, no half of it can pass for a store.
+    std::filesystem::remove(dir + "/MANIFEST", failure);
+    if (!failure) std::filesystem::remove_all(dir, failure);
   } else {
     std::filesystem::rename(dir, old_store(dir), failure);
   }

@@ -115,14 +115,12 @@ raftlog::Entry to_record(const core::Entry& entry) {
           .term = entry.term,
           .index = entry.index,
           .data = entry.is_change() ? encode_conf_change(entry.type, *entry.change)
-                                    : Bytes(entry.command()),
-          .context = to_record(entry.context)};
+                                    : Bytes(entry.command())};
 }
 
 Outcome<core::Entry> from_record(raftlog::Entry record) {
   core::Entry entry{.term = record.term, .index = record.index};
   entry.type = TRY(known<core::EntryType>(record.entry_type, "entry type"));
-  entry.context = TRY(parse_context(record.context));
   if (entry.is_change()) {
     auto change = TRY(decode_conf_change(entry.type, record.data));
     entry.change = std::make_shared<const core::ConfChange>(std::move(change));

@@ -46,11 +46,8 @@ TEST(Codec, ConfigurationsAndSnapshots) {
 
 TEST(Codec, Entries) {
   expect_frozen(Entry{.term = 2, .index = 3}, "1002 1803");
-  expect_frozen(Entry{.term = 2,
-                      .index = 4,
-                      .context = make_context(1, 0x0203),
-                      .data = std::make_shared<const Bytes>("hi")},
-                "1002 1804 22026869 2a10 0000000000000001 0000000000000203");
+  expect_frozen(Entry{.term = 2, .index = 4, .data = std::make_shared<const Bytes>("hi")},
+                "1002 1804 22026869");
   expect_frozen(change_entry(EntryType::kConfChange, {{{ChangeKind::kAddLearner, 7}}}),
                 "0801 1001 1802 2204 0802 1007");
   expect_frozen(change_entry(EntryType::kConfChangeV2,
@@ -92,21 +89,20 @@ TEST(Codec, RefusesWhatNoMemberWrites) {
       {"0801 2202 0803", "unknown change type 3"},
       {"0801 2201 08", "decode ConfChange: "},
       {"0802 2201 0a", "decode ConfChangeV2: "},
-      {"2a02 0102", "request context is not 16 bytes"},
   };
   for (const auto& [hex, text] : entries) {
     EXPECT_THAT(error_text(decode<Entry>(hex_bytes(hex))), testing::StartsWith(text));
   }
   EXPECT_EQ(error_text(decode<core::Message>(hex_bytes("088702"))), "unknown message type 263");
+  EXPECT_EQ(error_text(decode<core::Message>(hex_bytes("0801 6a02 0102"))),
+            "request context is not 16 bytes");
   EXPECT_FALSE(decode<core::Message>(hex_bytes("7a05 1002")));
 }
 
 TEST(Codec, TheAllowancesCoverTheLargestAppend) {
   constexpr uint64_t kLargest = std::numeric_limits<uint64_t>::max();
-  const Entry entry{.term = kLargest,
-                    .index = kLargest,
-                    .context = make_context(1, 1),
-                    .data = std::make_shared<const Bytes>(3 << 20, 'x')};
+  const Entry entry{
+      .term = kLargest, .index = kLargest, .data = std::make_shared<const Bytes>(3 << 20, 'x')};
   core::Message append{
       core::MessageType::kAppend, kLargest, kLargest, kLargest, kLargest, kLargest, kLargest};
   const auto size = [&] {

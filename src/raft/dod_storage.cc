@@ -108,7 +108,9 @@ auto DodStorage::load() -> Result<> {
   const auto record = [&]<typename T>(Record kind, T absent) -> Result<T> {
     return TRY(read<T>(*store_, store_->meta(), rr_meta_key(group_, kind))).value_or(absent);
   };
-  hard_state_ = TRY(record(Record::kHardState, core::HardState{}));
+  const auto lost = TRY(
+      read<core::HardState>(*store_, store_->meta(), rr_meta_key(kLostGroup, Record::kHardState)));
+  hard_state_ = TRY(record(Record::kHardState, lost.value_or(core::HardState{})));
   conf_ = TRY(record(Record::kConfState, ConfState{}));
   const core::SnapshotMeta compacted = TRY(record(Record::kSnapshotMeta, core::SnapshotMeta{}));
   snapshot_ =

@@ -174,6 +174,14 @@ TEST_F(DodStorageTest, OfALogWithAGapRemainsWhatFollowsTheState) {
   EXPECT_EQ(must(log_->last_index()), 5);
 }
 
+TEST_F(DodStorageTest, AGroupWhoseRowsAreLostIsInDoubt) {
+  EXPECT_EQ(log_->hard_state(), core::HardState());
+  ASSERT_OK(store_->doubt_all_groups());
+  open();
+  EXPECT_GT(log_->hard_state().doubt, 0);
+  EXPECT_GT(log_->hard_state().term, log_->hard_state().doubt);
+}
+
 TEST_F(DodStorageTest, SweepsDroppedRowsInSmallWritesAlsoAfterARestart) {
   ASSERT_OK(log_->append_and_hardstate(make_entries(1, 5000, 1), {.term = 1}));
   ASSERT_OK(log_->apply_snapshot(make_snapshot(1'000'000'000, 2)));

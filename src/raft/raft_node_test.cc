@@ -268,6 +268,21 @@ TEST_F(RaftNodeTest, ASlowStateMachineHoldsUpOnlyTheAnswers) {
   EXPECT_EQ(notes_.text, expected);
 }
 
+TEST_F(RaftNodeTest, ADeposedLeaderAnswersWhatIsCommitted) {
+  lead();
+  std::deque<Awaited<Applied>> answers = {hold()};
+  // One batch each: more than the apply thread is given at a time.
+  for (int i = 0; i < 20; ++i) {
+    answers.push_back(propose("a"));
+    await_commit(1 + answers.size());
+  }
+  node_->inbox().step(
+      {.type = core::MessageType::kVoteReply, .from = 1, .term = 99, .reject = true});
+  ASSERT_TRUE(eventually([&] { return !node_->is_leader(); }));
+  notes_.release();
+  for (auto& answer : answers) EXPECT_OK(answer.wait());
+}
+
 TEST_F(RaftNodeTest, SaysWhereItStandsAndWhatIsSlow) {
   testing::internal::CaptureStderr();
   lead();
@@ -513,6 +528,11 @@ TEST_F(RaftNodeTest, DoesNotStartOnAStateThatItCannotRebuild) {
   notes_.conf = {.voters = {0, 1}, .index = 60};
   ASSERT_OK(start());
   EXPECT_EQ(status().last_log, 2);
+}
+
+TEST_F(RaftNodeTest, AMemberThatHasLostAllFoundsNoNewGroup) {
+  ASSERT_OK(store_->doubt_all_groups());
+  EXPECT_THAT(error_text(start()), HasSubstr("the log and the state of group 3 are lost"));
 }
 
 TEST_F(RaftNodeTest, AGroupThatGetsNoThreadFailsToStart) {

@@ -1,11 +1,14 @@
 #include "raft/raft_store.h"
 
+#include <algorithm>
+
 #include "base/clock.h"
 #include "base/log.h"
 #include "raft/codec.h"
 #include "settings/startup.h"
 #include "storage/budget.h"
 #include "storage/database.h"
+#include "storage/key.h"
 
 namespace kelbrant::raft {
 
@@ -26,7 +29,9 @@ SyncMode sync_mode_from_env() {
 }
 
 core::HardState after_loss(const core::HardState& found) {
-  return core::after_loss(found, Clock::system().now_ms() / 1000);
+  constexpr int64_t kMostLost = 1000;  // elections, should the clock be wrong
+  const int64_t found_term = found.term;
+  return core::after_loss(found, std::max(found_term + kMostLost, Clock::system().now_ms()));
 }
 
 rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& dir,
@@ -70,6 +75,7 @@ bool is_hard_state_key(ByteView key) { return key.size() == 5 && key.back() == 0
 
 rivize::Result<> RaftStore::doubt_all_groups() {
   rivize::Txn txn = begin();
+  TRY(txn.put(meta_, storage::Key::of(kLostGroup, uint8_t{0}), encode(core::HardState{})));
   rivize::Iterator row = txn.new_iterator(meta_);
   for (row.seek_to_first(); row.valid(); row.next()) {
     if (!is_hard_state_key(row.key())) continue;

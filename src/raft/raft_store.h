@@ -9,7 +9,7 @@
 #include <utility>
 
 #include "base/files/file.h"
-#include "raft/core/types.h"
+#include "raft/types.h"
 #include "rivize/db.h"
 
 namespace kelbrant::raft {
@@ -19,8 +19,11 @@ namespace kelbrant::raft {
 rivize::SyncMode sync_mode_from_env();
 
 // What a member goes on with that may have lost the end of what it had stored. No group has had a
-// term as high as the time in seconds, as elections take longer.
+// term as high as the time in milliseconds, as elections take longer.
 core::HardState after_loss(const core::HardState& found);
+
+// Its hard state is that of all groups that have none themselves, as they may have lost it.
+inline constexpr GroupId kLostGroup = ~GroupId{0};
 
 class RaftStore {
  public:
@@ -41,14 +44,15 @@ class RaftStore {
   // In `Interval` mode, makes all commits so far durable now. Used for what only this node has.
   rivize::Result<> sync_now();
 
+  // Entries and votes of all groups may be missing.
+  rivize::Result<> doubt_all_groups();
+
   uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
 
  private:
   RaftStore(rivize::DB db, rivize::ColumnFamily& log, rivize::ColumnFamily& meta,
             rivize::SyncMode sync_mode)
       : db_(std::move(db)), log_(log), meta_(meta), sync_mode_(sync_mode) {}
-
-  rivize::Result<> doubt_all_groups();
 
   rivize::DB db_;
   rivize::ColumnFamily& log_;

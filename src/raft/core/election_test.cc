@@ -7,6 +7,15 @@ using enum MessageType;
 using testing::ElementsAre;
 using testing::IsEmpty;
 
+// Entry 2, which makes this node a voter.
+Entry addition_of(NodeId node) {
+  const ConfChange change{{{ChangeKind::kAddVoter, node}}};
+  return {.type = EntryType::kConfChangeV2,
+          .term = 1,
+          .index = 2,
+          .change = std::make_shared<const ConfChange>(change)};
+}
+
 TEST(Election, PreVoteRaisesNoTerm) {
   Group group(3);
   group.isolate(2);
@@ -107,29 +116,22 @@ TEST(Election, AMemberThatItsOwnConfigurationLacksVotesButDoesNotCampaign) {
 
 TEST(Election, NobodyCampaignsBeforeACommittedChangeIsApplied) {
   Solo member;
-  ConfChange change{{{ChangeKind::kAddVoter, 3}}};
-  member.answer({.type = kAppend,
-                 .index = 1,
-                 .log_term = 1,
-                 .commit = 2,
-                 .entries = {{.type = EntryType::kConfChange,
-                              .term = 1,
-                              .index = 2,
-                              .change = std::make_shared<ConfChange>(change)}}});
+  member.answer(
+      {.type = kAppend, .index = 1, .log_term = 1, .commit = 2, .entries = {addition_of(3)}});
   for (int start = 0; start < 2; ++start) {
     if (start > 0) member.restart();
     EXPECT_THAT(member.answer({.type = kTimeoutNow}), IsEmpty());
     member.node.campaign();
     EXPECT_THAT(member.drain(), IsEmpty());
   }
-  ASSERT_OK(member.node.apply_change(2, change));
+  ASSERT_OK(member.node.apply_change(2, *addition_of(3).change));
   member.node.tick();
   EXPECT_EQ(member.drain().size(), 3);
 }
 
 TEST(Election, ACandidateWhoLearnsOfACommittedChangeWithdraws) {
   Solo member;
-  member.storage.append({{.type = EntryType::kConfChangeV2, .term = 1, .index = 2}});
+  member.storage.append({addition_of(3)});
   member.restart();
   member.node.campaign();
   member.answer({.type = kPreVoteReply, .term = 2, .commit = 2, .commit_term = 1});
@@ -138,7 +140,7 @@ TEST(Election, ACandidateWhoLearnsOfACommittedChangeWithdraws) {
 
 TEST(Election, AChangeThatWasOverwrittenHoldsNobodyBack) {
   Solo member;
-  member.storage.append({{.type = EntryType::kConfChangeV2, .term = 1, .index = 2}});
+  member.storage.append({addition_of(3)});
   member.restart();
   member.answer({.type = kAppend,
                  .term = 2,
@@ -310,7 +312,7 @@ TEST(Election, WhoeverHasAlwaysBeenAloneIsElectedAtOnceAfterARestart) {
   for (const bool was_joined : {false, true}) {  // which it has still to apply
     Solo member({1, 1}, 2, config);
     if (was_joined) {
-      member.storage.append({{.type = EntryType::kConfChangeV2, .term = 1, .index = 2}});
+      member.storage.append({addition_of(3)});
     }
     member.storage.set_conf_state({.voters = {0}, .index = 1});
     member.restart();
@@ -332,7 +334,7 @@ TEST(Election, WhoeverIsLeftAloneKeepsItsPromiseToTheLeaverAcrossARestart) {
       busy |= group[1].apply() || group[1].confirm();
     }
   };
-  ASSERT_OK(group.node(0).propose_change({{ChangeKind::kRemove, 0}}, {}));
+  ASSERT_OK(group.node(0).propose_change({{ChangeKind::kRemove, 0}}));
   settle_without_applying_at_zero();
   EXPECT_THAT(group.node(1).conf_state().voters, ElementsAre(1));
   group[1].restart();
@@ -346,9 +348,47 @@ TEST(Election, WhoeverIsLeftAloneKeepsItsPromiseToTheLeaverAcrossARestart) {
   EXPECT_EQ(group.leader(), 1);
 }
 
+// Another entry had committed this one, and all copies of that are lost.
+TEST(Election, WhatContradictsACommittedEntryMakesNoLogNewer) {
+  for (const Index known : {2, 3, 4}) {
+    Solo voter({1, 3, 3});
+    auto sent = voter.answer({.type = kPreVote,
+                              .term = 4,
+                              .index = known,
+                              .log_term = 2,
+                              .commit = known,
+                              .commit_term = 2});
+    EXPECT_FALSE(sent.at(0).reject);
+    EXPECT_EQ(voter.node.last_index(), 1);
+  }
+
+  Solo candidate({1, 3, 3});
+  candidate.storage.put_in_doubt(3);
+  candidate.restart();
+  candidate.node.campaign();
+  for (const NodeId voter : {1, 2}) {
+    ASSERT_OK(candidate.step(
+        {.type = kPreVoteReply, .from = voter, .term = 5, .commit = 2, .commit_term = 2}));
+  }
+  EXPECT_EQ(candidate.node.role(), Role::kFollower);
+}
+
+TEST(Election, ACandidateInDoubtAlsoNeedsThoseWhomItsLogAdds) {
+  Solo candidate;
+  candidate.storage.append({addition_of(3)});
+  candidate.storage.put_in_doubt(1);
+  candidate.restart();
+  candidate.node.campaign();
+  for (const NodeId voter : {1, 2, 3}) {
+    EXPECT_EQ(candidate.node.role(), Role::kPreCandidate);
+    ASSERT_OK(candidate.step({.type = kPreVoteReply, .from = voter, .term = 3, .in_doubt = true}));
+  }
+  EXPECT_EQ(candidate.node.role(), Role::kCandidate);
+}
+
 TEST(Election, NoMessageTakesAGroupToTheLastTerm) {
   Solo member;
-  constexpr Term kFarthest = (Term{1} << 32) + 1;
+  constexpr Term kFarthest = (Term{1} << 42) + 1;
   EXPECT_FALSE(member.step({.type = kHeartbeat, .term = kFarthest + 1}));
   EXPECT_EQ(member.node.term(), 1);
   EXPECT_OK(member.step({.type = kHeartbeat, .term = kFarthest}));
@@ -364,7 +404,7 @@ TEST(Transfer, WaitsForTheTargetToHaveTheWholeLog) {
   group.settle();
   EXPECT_EQ(group.node(2).term(), 1);
   EXPECT_EQ(error_text(group.propose(0)), "leadership is being transferred");
-  EXPECT_EQ(error_text(group.node(0).propose_change({{ChangeKind::kRemove, 1}}, {})),
+  EXPECT_EQ(error_text(group.node(0).propose_change({{ChangeKind::kRemove, 1}})),
             "leadership is being transferred");
   group.run(kHeartbeatTicks);
   EXPECT_EQ(group.leader(), 2);
@@ -384,7 +424,7 @@ TEST(Transfer, IsGivenUpAfterAnElectionTimeout) {
 TEST(Transfer, EndsWhenItsTargetIsRemoved) {
   Group group(3);
   group.isolate(2);
-  ASSERT_OK(group.node(0).propose_change({{ChangeKind::kRemove, 2}}, {}));
+  ASSERT_OK(group.node(0).propose_change({{ChangeKind::kRemove, 2}}));
   group.node(0).transfer(2);
   group.settle();
   EXPECT_OK(group.propose(0));
@@ -393,13 +433,13 @@ TEST(Transfer, EndsWhenItsTargetIsRemoved) {
 TEST(Transfer, PutsOffLeavingAJointConfiguration) {
   Group group(4, 3);
   group.isolate(2);
-  Index enter = must(
-      group.node(0).propose_change({{ChangeKind::kAddVoter, 3}, {ChangeKind::kAddVoter, 2}}, {}));
+  Index enter =
+      must(group.node(0).propose_change({{ChangeKind::kAddVoter, 3}, {ChangeKind::kAddVoter, 2}}));
   group.node(0).transfer(2);
   group.run(kElectionTicks - 1);
   EXPECT_EQ(group.node(0).last_index(), enter);
   group.node(0).tick();
-  EXPECT_EQ(error_text(group.node(0).propose_change({{ChangeKind::kRemove, 1}}, {})),
+  EXPECT_EQ(error_text(group.node(0).propose_change({{ChangeKind::kRemove, 1}})),
             "a configuration change is already in flight");
   group.settle();
   EXPECT_FALSE(group.node(0).conf_state().joint());

@@ -25,7 +25,7 @@ Leader::Leader(const Config& config, const ConfState& conf, Term term, Log& log,
       heartbeat_at_(config.heartbeat_ticks) {
   track_members();
   if (opening_ == 1) {
-    append_change({.founding = conf_}, std::nullopt);
+    append_change({.founding = conf_});
   } else {
     append({});
   }
@@ -71,20 +71,19 @@ std::vector<MemberProgress> Leader::progress() const {
   return progress;
 }
 
-Result<Index> Leader::propose(Bytes command, const Context& context) {
+Result<Index> Leader::propose(Bytes command) {
   if (transfer_) return fail(RaftError(RaftError::Kind::kTransferring));
-  return append({.context = context, .data = std::make_shared<const Bytes>(std::move(command))});
+  return append({.data = std::make_shared<const Bytes>(std::move(command))});
 }
 
-Result<Index> Leader::propose_change(std::vector<Change> changes, const Context& context,
-                                     Index applied) {
+Result<Index> Leader::propose_change(std::vector<Change> changes, Index applied) {
   if (transfer_) return fail(RaftError(RaftError::Kind::kTransferring));
   if (applied < pending_change_ || conf_.joint()) {
     return fail(RaftError(RaftError::Kind::kChangeInFlight));
   }
   ConfChange change{.changes = std::move(changes)};
   TRY(changed(conf_, log_.last_index() + 1, change));
-  return append_change(std::move(change), context);
+  return append_change(std::move(change));
 }
 
 Index Leader::append(Entry entry) {
@@ -94,9 +93,8 @@ Index Leader::append(Entry entry) {
   return log_.last_index();
 }
 
-Index Leader::append_change(ConfChange change, const std::optional<Context>& context) {
+Index Leader::append_change(ConfChange change) {
   pending_change_ = append({.type = EntryType::kConfChangeV2,
-                            .context = context,
                             .change = std::make_shared<const ConfChange>(std::move(change))});
   return pending_change_;
 }
@@ -218,7 +216,7 @@ bool Leader::flush_due(Index applied) const {
 
 // Sends at most one append per member, so that one that is far behind never delays a pass for long.
 StorageResult<> Leader::flush(Index applied) {
-  if (leave_joint_due(applied)) append_change({}, std::nullopt);
+  if (leave_joint_due(applied)) append_change({});
   for (Peer& peer : peers_) {
     if (peer.progress.append_due(log_.last_index(), log_.committed())) TRY(send_append(peer));
   }

@@ -31,9 +31,8 @@ class Leader {
   // False once no quorum has answered for an election timeout.
   bool has_quorum() const;
 
-  Result<Index> propose(Bytes command, const Context& context);
-  Result<Index> propose_change(std::vector<Change> changes, const Context& context, Index applied);
-  Index pending_change_index() const { return pending_change_; }
+  Result<Index> propose(Bytes command);
+  Result<Index> propose_change(std::vector<Change> changes, Index applied);
   std::vector<MemberProgress> progress() const;
   void read_index(NodeId reader, const Context& context);
   void transfer(NodeId target);
@@ -77,7 +76,7 @@ class Leader {
   bool can_serve(const Peer& peer) const;
   void track_members();
   Index append(Entry entry);
-  Index append_change(ConfChange change, const std::optional<Context>& context);
+  Index append_change(ConfChange change);
   bool leave_joint_due(Index applied) const;
   uint64_t confirmed_round() const;
   void answer_reads();

@@ -42,7 +42,7 @@ StorageResult<> Log::load_changes(Index applied) {
   for (Index next = applied + 1; next <= last_;) {
     std::vector<Entry> batch = TRY(entries(next, last_ + 1, kScanBytes));
     for (const Entry& entry : batch) {
-      if (entry.is_change()) changes_.push_back(entry.index);
+      if (entry.is_change()) changes_.push_back(entry);
     }
     next += batch.size();
   }
@@ -61,9 +61,14 @@ Index Log::last_possible_match(Index index, Term term) const {
   return later == runs_.end() ? index : std::min(index, later->first - 1);
 }
 
+const Entry* Log::change_after(Index index) const {
+  const auto change = std::ranges::upper_bound(changes_, index, {}, &Entry::index);
+  return change == changes_.end() ? nullptr : &*change;
+}
+
 bool Log::has_committed_change_after(Index index) const {
-  auto change = std::ranges::upper_bound(changes_, index);
-  return change != changes_.end() && *change <= committed_;
+  const Entry* const change = change_after(index);
+  return change && change->index <= committed_;
 }
 
 StorageResult<std::vector<Entry>> Log::entries(Index low, Index high, uint64_t max_bytes) const {
@@ -97,15 +102,25 @@ void Log::append(Entry entry) {
   if (entry.index <= last_) truncate_from(entry.index);
   last_ = entry.index;
   if (entry.term != last_term()) runs_.push_back({entry.index, entry.term});
-  if (entry.is_change()) changes_.push_back(entry.index);
+  if (entry.is_change()) changes_.push_back(entry);
   tail_.push_back(std::move(entry));
 }
 
 void Log::truncate_from(Index index) {
   tail_.resize(index - std::min(index, tail_start()));
   while (runs_.back().first >= index) runs_.pop_back();
-  while (!changes_.empty() && changes_.back() >= index) changes_.pop_back();
+  while (!changes_.empty() && changes_.back().index >= index) changes_.pop_back();
   persisted_ = std::min(persisted_, index - 1);
+}
+
+bool Log::drop_rivals_of(Index committed, Term term) {
+  if (committed <= committed_ || matches(committed, term)) return false;
+  Index agreed = last_possible_match(committed, term);
+  if (agreed == committed) --agreed;  // there, this log has an entry of a lower term
+  if (agreed == last_ || agreed < committed_) return false;
+  truncate_from(agreed + 1);
+  last_ = agreed;
+  return true;
 }
 
 void Log::restore(std::shared_ptr<const Snapshot> snapshot) {
@@ -123,7 +138,7 @@ void Log::commit_to(Index index) {
 }
 
 void Log::applied_to(Index index) {
-  while (!changes_.empty() && changes_.front() <= index) changes_.pop_front();
+  while (!changes_.empty() && changes_.front().index <= index) changes_.pop_front();
 }
 
 std::vector<Entry> Log::begin_write() { return std::exchange(tail_, {}); }

@@ -36,7 +36,8 @@ class Log {
   // The last index at which this log could match another one that has `term` at `index`.
   Index last_possible_match(Index index, Term term) const;
 
-  // Whether a membership change lies behind `index`, committed and not yet applied.
+  // The first membership change behind `index` that is not yet applied; null if there is none.
+  const Entry* change_after(Index index) const;
   bool has_committed_change_after(Index index) const;
 
   StorageResult<std::vector<Entry>> entries(Index low, Index high, uint64_t max_bytes) const;
@@ -46,6 +47,9 @@ class Log {
   void append(Entry entry);
   // Replaces the whole log, which is then committed up to the snapshot's index.
   void restore(std::shared_ptr<const Snapshot> snapshot);
+  // Forgets the entries that cannot lie in one log with this committed one. The storage keeps them
+  // until others replace them. False if there are none.
+  bool drop_rivals_of(Index committed, Term term);
   void commit_to(Index index);
   void applied_to(Index index);
 
@@ -72,7 +76,7 @@ class Log {
   std::shared_ptr<const Snapshot> snapshot_;
   std::vector<Entry> tail_;
   std::vector<Run> runs_;      // never empty; the first starts at a committed index
-  std::deque<Index> changes_;  // the membership entries that are not yet applied
+  std::deque<Entry> changes_;  // the membership entries that are not yet applied
   Index last_ = 0;
   Index committed_ = 0;
   Index persisted_ = 0;

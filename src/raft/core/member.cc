@@ -1,6 +1,7 @@
 #include "raft/core/member.h"
 
 #include <algorithm>
+#include <iterator>
 #include <limits>
 #include <utility>
 
@@ -14,7 +15,7 @@ using enum MessageType;
 namespace {
 
 // The most that a message may advance the term, or one forged message could use up all terms.
-constexpr Term kMaxLeap = Term{1} << 32;
+constexpr Term kMaxLeap = Term{1} << 42;
 
 bool is_vote_request(const Message& message) {
   return message.type == kPreVote || message.type == kVote;
@@ -55,7 +56,7 @@ Member::Member(const Config& config, const InitialState& stored, Log& log, Outbo
   become(Role::kFollower);
   // This member may have granted a lease just before a restart, so it waits one out, unless it has
   // always been the only voter. If others were removed, one of them may still rely on its lease.
-  const bool was_alone = conf_.index <= 1 && conf_.voters == std::vector{id()} &&
+  const bool was_alone = conf_.index <= 1 && conf_.is_only_voter(id()) &&
                          !log_.has_committed_change_after(conf_.index);
   if (term_ > 0 && !was_alone) loyal_ticks_ = config_.lease_ticks;
 }
@@ -165,11 +166,14 @@ void Member::answer_outdated(const Message& message) {
 }
 
 // Votes carry the commit index, too: the only member that could win may not know that the
-// membership change which lets it campaign is committed, and there is no leader to tell it.
+// membership change which lets it campaign is committed, and there is no leader to tell it. And
+// when disks have lost the entry that committed another, that one's rivals seem newer.
 void Member::learn_commit(const Message& message) {
-  if (leading_ || !log_.matches(message.commit, message.commit_term)) return;
-  log_.commit_to(message.commit);
-  if (role_ != Role::kFollower && !may_campaign()) become(Role::kFollower);
+  if (leading_) return;
+  if (log_.matches(message.commit, message.commit_term)) log_.commit_to(message.commit);
+  const bool has_dropped =
+      message.term >= term_ && log_.drop_rivals_of(message.commit, message.commit_term);
+  if (role_ != Role::kFollower && (has_dropped || !may_campaign())) become(Role::kFollower);
 }
 
 bool Member::has_live_leader() const {
@@ -192,13 +196,16 @@ void Member::answer_vote_request(const Message& request) {
   }
   Message reply{
       .type = reply_to_vote_request(request), .reject = !granted, .in_doubt = is_in_doubt()};
-  if (resigned_ && request.type == kPreVote) offer_entries(request, reply);
+  if ((resigned_ || !conf_.is_voter(id())) && request.type == kPreVote) {
+    offer_entries(request, reply);
+  }
   send_with_commit(request.from, granted ? request.term : term_, std::move(reply));
 }
 
-// Avoids a deadlock: a resigned member with the newest log never campaigns, and refuses its vote to
-// all others. So it sends the candidate the missing entries with the refusal; but none before entry
-// 1 is known to be committed, or a newcomer could campaign by its initial list of peers.
+// Avoids a deadlock: a member that has resigned, or is no voter, never campaigns. If it has the
+// newest log, it refuses its vote to all others. So it sends the candidate the missing entries with
+// the refusal; but none before entry 1 is known to be committed, or a newcomer could campaign by its
+// initial list of peers.
 void Member::offer_entries(const Message& request, Message& refusal) const {
   if (end_of(request) >= end_of(log_) || log_.committed() == 0) return;
   Index previous = log_.last_possible_match(request.index, request.log_term);
@@ -264,14 +271,26 @@ void Member::request_votes(MessageType type, Term term, bool transfer) {
   Message request{
       .type = type, .index = log_.last_index(), .log_term = log_.last_term(), .transfer = transfer};
   if (request.index == 0) request.voters = conf_.voters;
-  for (NodeId member : members_of(conf_)) {
-    if (member != id() && conf_.is_voter(member)) send_with_commit(member, term, request);
+  silent_ = electorate();
+  for (NodeId voter : silent_) {
+    if (voter != id()) send_with_commit(voter, term, request);
   }
 }
 
+// The voters, with those of the next change in the log: elsewhere it may be in force already.
+std::vector<NodeId> Member::electorate() const {
+  std::vector<NodeId> voters = voters_of(conf_);
+  const Entry* const change = log_.change_after(conf_.index);
+  const auto next = change ? changed(conf_, change->index, *change->change) : conf_;
+  if (!next) return voters;
+  std::vector<NodeId> all;
+  std::ranges::set_union(voters, voters_of(*next), std::back_inserter(all));
+  return all;
+}
+
 void Member::count_vote(NodeId voter, bool in_doubt) {
-  if (!conf_.is_voter(voter) || std::ranges::count(votes_, voter, &Vote::voter) > 0) return;
-  votes_.push_back({voter, in_doubt});
+  if (std::erase(silent_, voter) == 0) return;
+  if (!in_doubt) vouching_.push_back(voter);
   if (!has_won()) return;
   if (role_ == Role::kPreCandidate) return start_election(/*transfer=*/false);
   become(Role::kLeader);
@@ -280,30 +299,18 @@ void Member::count_vote(NodeId voter, bool in_doubt) {
   ask_again();
 }
 
-std::vector<NodeId> Member::silent_voters() const {
-  std::vector<NodeId> silent = members_of(conf_);
-  std::erase_if(silent, [&](NodeId member) {
-    return !conf_.is_voter(member) || std::ranges::count(votes_, member, &Vote::voter) > 0;
-  });
-  return silent;
-}
-
 // Whoever is in doubt may have helped to commit what it now lacks, and so proves nothing about the
 // candidate's log. If all have voted, no proof is needed: there is no newer log.
 bool Member::has_won() const {
   const auto vouches = [&](NodeId voter) -> uint64_t {
-    return std::ranges::count(votes_, Vote{voter, /*in_doubt=*/false});
+    return std::ranges::count(vouching_, voter);
   };
-  const bool has_own_vote = std::ranges::count(votes_, id(), &Vote::voter) > 0;
-  return has_own_vote && (quorum_value(conf_, vouches) || silent_voters().empty());
+  return has_vote_of(id()) && (quorum_value(conf_, vouches) || silent_.empty());
 }
 
 std::vector<NodeId> Member::awaited() const {
-  const auto voted = [&](NodeId voter) -> uint64_t {
-    return std::ranges::count(votes_, voter, &Vote::voter);
-  };
-  if (leading_ || !quorum_value(conf_, voted)) return {};
-  return silent_voters();
+  const auto has_voted = [&](NodeId voter) -> uint64_t { return has_vote_of(voter); };
+  return quorum_value(conf_, has_voted) ? silent_ : std::vector<NodeId>();
 }
 
 void Member::read_index(const Context& context) {
@@ -361,7 +368,8 @@ void Member::become(Role role) {
   role_ = role;
   leader_id_.reset();
   leading_.reset();
-  votes_.clear();
+  silent_.clear();
+  vouching_.clear();
   quiet_ticks_ = 0;
   timeout_ticks_ = random_.between(config_.election_min_ticks, config_.election_max_ticks);
 }

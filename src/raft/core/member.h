@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <set>
@@ -68,21 +69,15 @@ class Member {
   void start_pre_vote();
   void start_election(bool transfer);
   void request_votes(MessageType type, Term term, bool transfer);
+  std::vector<NodeId> electorate() const;
   void count_vote(NodeId voter, bool in_doubt);
-  std::vector<NodeId> silent_voters() const;
+  bool has_vote_of(NodeId voter) const { return std::ranges::count(silent_, voter) == 0; }
   bool has_won() const;
 
   void enter_term(Term term);
   void become(Role role);
   void send(NodeId to, Term term, Message message);
   void send_with_commit(NodeId to, Term term, Message message);
-
-  struct Vote {
-    NodeId voter;
-    bool in_doubt;
-
-    bool operator==(const Vote&) const = default;
-  };
 
   const Config config_;
   Log& log_;
@@ -96,7 +91,10 @@ class Member {
   Role role_ = Role::kFollower;
   std::optional<NodeId> leader_id_;
   std::optional<Leader> leading_;
-  std::vector<Vote> votes_;   // for this member, in its present pre-vote or election
+  // In its present pre-vote or election: whose votes it lacks, and who of the others is in no
+  // doubt.
+  std::vector<NodeId> silent_;
+  std::vector<NodeId> vouching_;
   uint64_t quiet_ticks_ = 0;  // since it heard from the leader, voted or changed its role
   uint64_t timeout_ticks_ = 0;
   // The rest of the lease that this member has granted its leader. Until it ends, the member votes

@@ -61,9 +61,15 @@ uint64_t quorum_value(const ConfState& conf, FunctionRef<uint64_t(NodeId)> value
   return conf.joint() ? std::min(value, majority_value(conf.voters_outgoing, value_of)) : value;
 }
 
+std::vector<NodeId> voters_of(const ConfState& conf) {
+  std::vector<NodeId> voters = conf.voters;
+  voters.insert(voters.end(), conf.voters_outgoing.begin(), conf.voters_outgoing.end());
+  make_set(voters);
+  return voters;
+}
+
 std::vector<NodeId> members_of(const ConfState& conf) {
-  std::vector<NodeId> members = conf.voters;
-  members.insert(members.end(), conf.voters_outgoing.begin(), conf.voters_outgoing.end());
+  std::vector<NodeId> members = voters_of(conf);
   members.insert(members.end(), conf.learners.begin(), conf.learners.end());
   make_set(members);
   return members;

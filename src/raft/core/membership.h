@@ -15,7 +15,9 @@ namespace kelbrant::raft::core {
 // majority of the outgoing ones too. Used for log indexes, heartbeat rounds, times and votes.
 uint64_t quorum_value(const ConfState& conf, FunctionRef<uint64_t(NodeId)> value_of);
 
-// Voters and learners, ascending.
+// Ascending. In a joint configuration also the outgoing voters.
+std::vector<NodeId> voters_of(const ConfState& conf);
+// With the learners.
 std::vector<NodeId> members_of(const ConfState& conf);
 
 // With every list ascending and free of repeats.

@@ -61,7 +61,7 @@ TEST(Membership, AChangeAtOrBelowTheConfigurationsIndexChangesNothing) {
 TEST(Membership, OneChangeAtATimeInForceWhenApplied) {
   Solo leader({1, 1});
   leader.win();
-  auto propose = [&] { return leader.node.propose_change({{kAddLearner, 3}}, {}); };
+  auto propose = [&] { return leader.node.propose_change({{kAddLearner, 3}}); };
   leader.answer({.type = MessageType::kAppendReply, .index = 3, .log_term = 2});
   EXPECT_EQ(error_text(propose()), kInFlight) << "what it inherited is not yet applied";
   leader.node.advance_apply_to(2);
@@ -78,7 +78,7 @@ TEST(Membership, OneChangeAtATimeInForceWhenApplied) {
 
 TEST(Membership, AChangeThatLeavesNoVoterIsRefused) {
   Group group(1);
-  EXPECT_EQ(error_text(group.node(0).propose_change({{kRemove, 0}}, {})),
+  EXPECT_EQ(error_text(group.node(0).propose_change({{kRemove, 0}})),
             "invalid configuration change: no voter would be left");
   EXPECT_EQ(group.node(0).last_index(), 1);
 }
@@ -99,7 +99,7 @@ TEST(Membership, AJointConfigurationNeedsBothMajoritiesAndIsLeftByItself) {
 
 TEST(Membership, ASmallerQuorumCommitsAtOnceWhatItCovers) {
   Group group(2);
-  Index change = must(group.node(0).propose_change({{kRemove, 1}}, {}));
+  Index change = must(group.node(0).propose_change({{kRemove, 1}}));
   group[0].drive();
   while (group[0].in_pass()) group[0].drive();
   group.lose([=](const Message& message) { return message.index > change; });
@@ -120,7 +120,7 @@ TEST(Membership, ALeaderThatIsNoLongerAVoterStepsDown) {
 // Member 1 asks for the vote of member 0, whose log is longer and who will never campaign again.
 TEST(Membership, TheLastVoterLearnsFromARefusedVoteThatItIsAlone) {
   Group group(2);
-  Index change = must(group.node(0).propose_change({{kRemove, 0}}, {}));
+  Index change = must(group.node(0).propose_change({{kRemove, 0}}));
   group[0].drive();
   while (group[0].in_pass()) group[0].drive();
   group.lose([=](const Message& m) { return m.to == 1 && m.index >= change; });

@@ -16,7 +16,7 @@ namespace kelbrant::raft::core {
 // The numbers travel between nodes. Beside each type: the fields it uses.
 enum class MessageType : uint8_t {
   kPreVote = 1,          // index, log_term: the last entry; commit, commit_term; voters
-  kPreVoteReply = 2,     // as kVoteReply; from a resigned member also entries, as kAppend
+  kPreVoteReply = 2,     // as kVoteReply; from one that cannot lead also entries, as kAppend
   kVote = 3,             // as kPreVote; transfer
   kVoteReply = 4,        // reject; commit, commit_term; in_doubt
   kAppend = 5,           // index, log_term: the entry before `entries`; commit

@@ -72,17 +72,17 @@ TEST(Replication, ALeaderCountsCopiesOnlyOfItsOwnTermsEntries) {
 TEST(Replication, ALeaderHandsOverOnlyToAMemberThatHasAppliedNearlyAll) {
   Solo leader({1});
   leader.win();
-  for (int i = 0; i < 5000; ++i) ASSERT_OK(leader.node.propose("a", {}));
+  for (int i = 0; i < 5000; ++i) ASSERT_OK(leader.node.propose("a"));
   leader.answer({.type = kHeartbeatReply});  // runs a pass
   const Index last = leader.node.last_index();
   leader.answer({.type = kAppendReply, .index = last, .log_term = 2});
   ASSERT_EQ(leader.node.committed(), last);
   leader.node.transfer(1);
-  EXPECT_OK(leader.node.propose("a", {}));
+  EXPECT_OK(leader.node.propose("a"));
   leader.answer({.type = kAppendReply, .index = last + 1, .log_term = 2});
   leader.answer({.type = kHeartbeatReply, .commit = last - 1000});
   leader.node.transfer(1);
-  EXPECT_EQ(error_text(leader.node.propose("b", {})), "leadership is being transferred");
+  EXPECT_EQ(error_text(leader.node.propose("b")), "leadership is being transferred");
 }
 
 TEST(Replication, AppendsAreBatchedAndPipelinedWithinTheirLimits) {
@@ -95,8 +95,8 @@ TEST(Replication, AppendsAreBatchedAndPipelinedWithinTheirLimits) {
     Solo leader({1}, 0, config);
     leader.win();
     leader.answer({.type = kAppendReply, .index = 2, .log_term = 2});
-    for (int i = 0; i < 8; ++i) ASSERT_OK(leader.node.propose(Bytes(100, 'x'), {}));
-    ASSERT_OK(leader.node.propose(Bytes(1000, 'x'), {}));
+    for (int i = 0; i < 8; ++i) ASSERT_OK(leader.node.propose(Bytes(100, 'x')));
+    ASSERT_OK(leader.node.propose(Bytes(1000, 'x')));
 
     auto sent = leader.drain();
     EXPECT_THAT(appends_to(1, sent), ElementsAre(3, 3));
@@ -113,7 +113,7 @@ TEST(Replication, AnUnreachableMemberGetsOneProbeInPlaceOfAStream) {
   leader.answer({.type = kAppendReply, .index = 2, .log_term = 2});
   leader.node.unreachable(1);
   leader.drain();
-  ASSERT_OK(leader.node.propose("x", {}));
+  ASSERT_OK(leader.node.propose("x"));
   EXPECT_THAT(appends_to(1, leader.drain()), IsEmpty());
   EXPECT_THAT(appends_to(1, leader.answer({.type = kHeartbeatReply})), ElementsAre(1));
 }

@@ -39,6 +39,10 @@ TEST(Simulation, DamagedDisksOfThree) {
   expect_sound({.members = 3, .founders = 3, .damage = true});
 }
 
+TEST(Simulation, DamagedDisksOfFive) {
+  expect_sound({.members = 5, .founders = 5, .damage = true});
+}
+
 // Each sabotage is noticed in about one simulation in a hundred.
 void expect_noticed(Sabotage sabotage, std::string_view as, bool damage = false) {
   Scenario scenario{.members = 3, .founders = 3, .sabotage = sabotage, .damage = damage};

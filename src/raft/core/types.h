@@ -21,7 +21,7 @@ using NodeId = uint64_t;  // 0 is a node like any other; "nobody" is an empty op
 using Term = uint64_t;
 using Index = uint64_t;  // the first entry has index 1
 
-// The caller's tag on a proposal or a read. The library only carries it along.
+// The caller's tag on a read. The library only carries it along.
 using Context = std::array<uint8_t, 16>;
 
 // Who belongs to the group. The library keeps every list ascending, and sorts those it is given.
@@ -39,6 +39,7 @@ struct ConfState {
   bool is_voter(NodeId node) const {
     return std::ranges::count(voters, node) + std::ranges::count(voters_outgoing, node) > 0;
   }
+  bool is_only_voter(NodeId node) const { return voters == std::vector{node} && !joint(); }
   bool lists(NodeId node) const { return is_voter(node) || std::ranges::count(learners, node) > 0; }
 
   bool operator==(const ConfState&) const = default;
@@ -79,7 +80,6 @@ struct Entry {
   EntryType type = EntryType::kNormal;
   Term term = 0;
   Index index = 0;
-  std::optional<Context> context = {};
   std::shared_ptr<const Bytes> data = {};         // of a normal entry; null if it opens a term
   std::shared_ptr<const ConfChange> change = {};  // of the other types
 

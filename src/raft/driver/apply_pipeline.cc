@@ -42,18 +42,20 @@ std::optional<ApplyPipeline::DueChange> ApplyPipeline::integrate_confirmation(
 
 void ApplyPipeline::restore(Index index, Lease image) {
   backlog_.clear();
-  abandon_change();
+  abandon_proposals();
   dispatched_ = restoring_to_ = index;
   thread_.send(cmd::Restore{index, std::move(image)});
 }
 
 void ApplyPipeline::disconnect() {
   disconnected_ = true;
-  abandon_change();
+  abandon_proposals();
   member_.log(": apply thread disconnected — group inoperable");
 }
 
-void ApplyPipeline::abandon_change() {
+void ApplyPipeline::abandon_proposals() {
+  proposals_.drop_after(0);
+  conf_changes_.drop_after(0);
   if (change_) change_->reply.fail_with(Error::Kind::kSteppedDown);
   change_.reset();
 }

@@ -59,7 +59,7 @@ class ApplyPipeline {
  private:
   static constexpr size_t kMaxUnconfirmedBatches = 8;
 
-  void abandon_change();
+  void abandon_proposals();
 
   const Member member_;
   ApplyThread& thread_;

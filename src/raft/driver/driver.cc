@@ -158,8 +158,8 @@ void RaftDriver::notice_lost_leadership() {
       node_.role() == core::Role::kLeader ? std::optional(node_.term()) : std::nullopt;
   if (std::exchange(led_term_, leads) == leads) return;
   status_->publish(status());
-  pipeline_.proposals().step_down();
-  pipeline_.conf_changes().step_down();
+  pipeline_.proposals().drop_after(node_.committed());
+  pipeline_.conf_changes().drop_after(node_.committed());
   reads_.step_down(forget_read());
 }
 
@@ -280,9 +280,8 @@ Result<> RaftDriver::propose(msg::Propose& request) {
     return fail(Error::rejected(
         fmt::format("command of {} bytes exceeds the raft message limit", request.command.size())));
   }
-  const core::Context context = next_context();
-  TRY(node_.propose(std::move(request.command), context));
-  pipeline_.proposals().add(context, std::move(request.reply));
+  const Index index = TRY(node_.propose(std::move(request.command)));
+  pipeline_.proposals().add({index, node_.term()}, std::move(request.reply));
   return {};
 }
 
@@ -292,11 +291,9 @@ bool RaftDriver::fits_a_message(ByteView command) const {
 
 void RaftDriver::handle(msg::ConfChange& request) {
   notice_lost_leadership();
-  const core::Context context = next_context();
-  if (const auto proposed = node_.propose_change({request.change}, context); !proposed) {
-    return request.reply.send(fail(proposed.error()));
-  }
-  pipeline_.conf_changes().add(context, std::move(request.reply));
+  const auto index = node_.propose_change({request.change});
+  if (!index) return request.reply.send(fail(index.error()));
+  pipeline_.conf_changes().add({*index, node_.term()}, std::move(request.reply));
 }
 
 void RaftDriver::handle(msg::ReadIndex& request) {

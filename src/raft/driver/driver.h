@@ -121,9 +121,9 @@ class RaftDriver {
   // Since when the leader's entries contradict committed ones here.
   std::optional<Instant> at_odds_since_;
 
-  // Starts at random, so that no entry or answer from before a restart matches a new request.
+  // Starts at random, so that no answer from before a restart matches a new read.
   uint64_t next_seq_;
-  std::optional<Term> led_term_;  // in which the pending proposals were made
+  std::optional<Term> led_term_;  // unless it does not lead
   Instant last_heartbeat_line_ = std::chrono::steady_clock::now();
   uint64_t ready_passes_ = 0;
   uint64_t persisted_entries_ = 0;

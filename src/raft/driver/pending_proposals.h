@@ -1,5 +1,5 @@
-// The replies of commands or membership changes that this member has proposed and not yet handed to
-// the apply thread. All are of the term that it leads, so they commit in the order they were made.
+// The replies of commands or membership changes that this member has proposed as a leader and not
+// yet handed to the apply thread.
 
 #pragma once
 
@@ -14,25 +14,27 @@ namespace kelbrant::raft {
 template <typename T>
 class PendingProposals {
  public:
-  void add(const core::Context& context, Reply<T> reply) {
-    pending_.emplace_back(context, std::move(reply));
-  }
+  void add(LogId entry, Reply<T> reply) { pending_.emplace_back(entry, std::move(reply)); }
 
   // The reply that waits for this committed entry; an empty one if there is none.
   Reply<T> take(const Entry& entry) {
-    if (pending_.empty() || pending_.front().first != entry.context) return {};
-    Reply<T> reply = std::move(pending_.front().second);
+    if (pending_.empty() || pending_.front().first.index != entry.index) return {};
+    auto [proposed, reply] = std::move(pending_.front());
     pending_.pop_front();
-    return reply;
+    if (proposed.term == entry.term) return std::move(reply);
+    reply.fail_with(Error::Kind::kSteppedDown);
+    return {};
   }
 
-  void step_down() {
-    for (auto& [context, reply] : pending_) reply.fail_with(Error::Kind::kSteppedDown);
-    pending_.clear();
+  // Another leader may replace the entries behind this one.
+  void drop_after(Index committed) {
+    for (; !pending_.empty() && pending_.back().first.index > committed; pending_.pop_back()) {
+      pending_.back().second.fail_with(Error::Kind::kSteppedDown);
+    }
   }
 
  private:
-  std::deque<std::pair<core::Context, Reply<T>>> pending_;
+  std::deque<std::pair<LogId, Reply<T>>> pending_;
 };
 
 }  // namespace kelbrant::raft

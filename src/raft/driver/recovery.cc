@@ -17,36 +17,37 @@ namespace {
 constexpr std::string_view kWayOut =
     "Restore a backup of the whole cluster, or let this node leave it and join under a new number.";
 
+constexpr uint64_t kReadBytes = 8 << 20;
+
 ConfState first_conf_state(std::vector<NodeId> peers) {
   std::ranges::sort(peers);
   peers.erase(std::ranges::unique(peers).begin(), peers.end());
   return {.voters = std::move(peers)};
 }
 
-Outcome<> restore_stored(const GroupParts& parts, const core::Snapshot& snapshot) {
-  const SnapshotDescriptor image =
-      TRY(image_of(snapshot, parts.group, SnapshotOrigin::kStored)).image;
-  const auto lease = parts.snapshots->begin_read(image.snapshot_id);
-  const auto found = parts.snapshots->staged_digest(image.snapshot_id);
+// The image that stands for all before the log, read to its end and found to be sound.
+Outcome<Lease> sound_image(SnapshotStore& images, GroupId group, const core::Snapshot& snapshot) {
+  const SnapshotDescriptor image = TRY(image_of(snapshot, group, SnapshotOrigin::kStored)).image;
+  auto lease = images.begin_read(image.snapshot_id);
+  const auto found = images.staged_digest(image.snapshot_id);
   if (!lease || !found) {
     return fail(Failure{fmt::format(
         "staged snapshot {} for group {} is unreadable ({}). The snapshot staging directory holds "
         "the only copy of the state this node needs to restart after log compaction. {}",
-        image.snapshot_id, parts.group, (lease ? found.error() : lease.error()).message(),
-        kWayOut)});
+        image.snapshot_id, group, (lease ? found.error() : lease.error()).message(), kWayOut)});
   }
   if (*found != image.content) {
-    return fail(Failure{fmt::format(
-        "staged snapshot {} for group {} does not match its descriptor ({} bytes, want "
-        "{}). {}",
-        image.snapshot_id, parts.group, found->byte_len, image.content.byte_len, kWayOut)});
+    return fail(Failure{
+        fmt::format("staged snapshot {} for group {} does not match its descriptor ({} bytes, want "
+                    "{}). {}",
+                    image.snapshot_id, group, found->byte_len, image.content.byte_len, kWayOut)});
   }
-  return in_context("restore from staged snapshot",
-                    parts.applier->restore_from_file(lease->path()));
+  return std::move(*lease);
 }
 
-bool is_only_voter(NodeId node, const ConfState& conf) {
-  return conf.voters == std::vector{node} && !conf.joint();
+Outcome<> restore_stored(const GroupParts& parts, const core::Snapshot& snapshot) {
+  const Lease image = TRY(sound_image(*parts.snapshots, parts.group, snapshot));
+  return in_context("restore from staged snapshot", parts.applier->restore_from_file(image.path()));
 }
 
 // The newest configuration that the log or the state knows; that of a new group if neither does.
@@ -54,8 +55,10 @@ Result<ConfState> newest_conf(const GroupParts& parts, const DodStorage& storage
   ConfState conf = TRY(parts.applier->durable_marker()).conf;
   if (conf.index < storage.conf_state().index) conf = storage.conf_state();
   if (conf.voters.empty()) conf = storage.conf_state();
-  if (conf.voters.empty()) conf = first_conf_state(parts.peers);
-  return conf;
+  if (!conf.voters.empty()) return conf;
+  if (storage.hard_state().doubt == 0) return first_conf_state(parts.peers);
+  return fail(Error::raft(
+      fmt::format("both the log and the state of group {} are lost. {}", parts.group, kWayOut)));
 }
 
 // Restores the stored image if the log begins behind the state. Returns the marker.
@@ -68,7 +71,7 @@ Result<LogId> reach_the_log(const GroupParts& parts, DodStorage& storage) {
   const LogId found = TRY(marker());
   if (found.index >= compacted) return found;
 
-  const bool is_alone = is_only_voter(parts.node, storage.conf_state());
+  const bool is_alone = storage.conf_state().is_only_voter(parts.node);
   if (storage.stored_snapshot()) {
     const auto restored = restore_stored(parts, *storage.stored_snapshot());
     if (restored) return marker();
@@ -98,6 +101,26 @@ Result<Index> recover(const GroupParts& parts, DodStorage& storage) {
   if (TRY(storage.first_index()) > 1 && !storage.stored_snapshot()) storage.request_snapshot();
   if (marker.index > 0) TRY(parts.applier->on_applied_batch());
   return marker.index;
+}
+
+Result<> check_restores(DodStorage& log, SnapshotStore& images, GroupId group, NodeId node,
+                        Index marker) {
+  const ConfState& conf = log.conf_state();
+  if (!conf.voters.empty() && !conf.is_only_voter(node)) return {};
+
+  const Index first = TRY(log.first_index());
+  const Index last = TRY(log.last_index());
+  if (last == 0 || last < marker) {
+    return fail(Error::raft(fmt::format("its log ends at entry {}", last)));
+  }
+  if (first > 1) {
+    if (!log.stored_snapshot()) return fail(Error::raft("its log has no image"));
+    TRY(sound_image(images, group, *log.stored_snapshot()));
+  }
+  for (Index next = first; next <= last;) {
+    next += TRY(log.entries(next, last + 1, kReadBytes)).size();
+  }
+  return {};
 }
 
 }  // namespace kelbrant::raft

@@ -14,4 +14,10 @@ namespace kelbrant::raft {
 // log starts anew there, and the member is in doubt (docs/consensus.md).
 Result<Index> recover(const GroupParts& parts, DodStorage& storage);
 
+// Whether the state machine may be thrown away: fails unless one that starts empty gets back all
+// that this one had applied up to the marker. A lone voter has only its own image and log, so both
+// are read. Others can be sent what they lack.
+Result<> check_restores(DodStorage& log, SnapshotStore& images, GroupId group, NodeId node,
+                        Index marker);
+
 }  // namespace kelbrant::raft

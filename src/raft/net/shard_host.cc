@@ -5,7 +5,7 @@
 #include <fmt/format.h>
 
 #include "base/log.h"
-#include "raft/driver/restorable.h"
+#include "raft/driver/recovery.h"
 #include "raft/net/message_sink.h"
 #include "raft/net/peer_certificates.h"
 #include "raft/net/snapshot_fetcher.h"
@@ -38,6 +38,10 @@ std::function<bool(const edge::Peer&)> peer_check(const HostOptions& options,
 
 Result<std::unique_ptr<ShardHost>> ShardHost::new_unserved(HostOptions options) {
   auto store = RaftStore::open(options.raft_dir);
+  if (store && options.has_lost_log) {
+    log_line("raft store: {} is missing, with entries and votes of all groups", options.raft_dir);
+    if (const auto noted = (*store)->doubt_all_groups(); !noted) store = fail(noted.error());
+  }
   if (!store) return fail(Error::storage("open dod store: " + store.error().message()));
   auto snapshots = SnapshotStore::open(options.raft_dir + "/snapshots");
   if (!snapshots) {
@@ -104,7 +108,7 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
 
   // Nobody else could be elected, so there is nothing to wait for.
   const auto conf = (*node)->conf_state();
-  if (conf && !conf->joint() && conf->voters == std::vector{node_}) (void)(*node)->campaign();
+  if (conf && conf->is_only_voter(node_)) (void)(*node)->campaign();
   log_line("raft host node {} create_group({}) HOSTED (driver spawned)", node_, group);
   return node;
 }

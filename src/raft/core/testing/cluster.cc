@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <numeric>
+#include <ranges>
 #include <utility>
 
 #include "base/testing/test.h"
@@ -53,23 +54,23 @@ void Cluster::run(uint64_t ticks) {
   }
 }
 
-bool Cluster::forgive_losses() {
-  const auto end_of_log = [](SimMember& member) {
+void Cluster::forgive_losses() {
+  const Index known = std::ranges::max(members_ | std::views::transform(&SimMember::known_commit));
+  const auto end_of_log = [&](SimMember& member) {
     const Index last = must(member.disk().last_index());
-    return std::pair(must(member.disk().term(last)), last);
+    const Index sound = checker_.committed_on(member.disk());
+    const Index end = sound < std::min(known, last) ? sound : last;
+    return std::pair(must(member.disk().term(end)), end);
   };
   const auto newest = std::ranges::max_element(members_, {}, end_of_log);
   const Index kept = checker_.committed_on(newest->disk());
-  for (SimMember& member : members_) {
-    if (checker_.committed_on(member.disk()) > kept) return false;
-  }
-  if (kept == checker_.committed()) return true;
+  checker_.require(kept >= known, newest - members_.begin(), "no log has what is known");
+  if (kept == checker_.committed()) return;
   checker_.forget_after(kept);
   network_.clear();
   for (SimMember& member : members_) {
     if (member.up()) member.restart();
   }
-  return true;
 }
 
 std::optional<NodeId> Cluster::leader() {
@@ -88,8 +89,7 @@ Context Cluster::fresh_context() {
 }
 
 Result<Index> Cluster::propose(NodeId id, size_t padding) {
-  Context context = fresh_context();
-  return node(id).propose(Bytes(as_view(context)) + Bytes(padding, '.'), context);
+  return node(id).propose(Bytes(as_view(fresh_context())) + Bytes(padding, '.'));
 }
 
 }  // namespace kelbrant::raft::core

@@ -41,10 +41,9 @@ class Cluster {
   // So many times: ticks every member that is up, and settles.
   void run(uint64_t ticks);
 
-  // Some disks have lost entries. If no other has them, the checker forgets them too, and all that
-  // could bring them back is lost as well. False if a member has kept an entry that was committed
-  // only by a lost one of a later term: then nothing tells it from its rivals in a newer log.
-  bool forgive_losses();
+  // Some disks have lost entries. If the newest log without rivals of what a member knows to be
+  // committed lacks them too, the checker forgets them, and all that could bring them back is lost.
+  void forgive_losses();
 
   // The leader with the highest term.
   std::optional<NodeId> leader();

@@ -27,7 +27,7 @@ Index Group::write(NodeId leader) {
 }
 
 Index Group::change(NodeId leader, std::vector<Change> changes) {
-  Index index = must(node(leader).propose_change(std::move(changes), fresh_context()));
+  Index index = must(node(leader).propose_change(std::move(changes)));
   settle();
   return index;
 }

@@ -36,6 +36,11 @@ void SimMember::restart() {
   observe();
 }
 
+Index SimMember::known_commit() {
+  const Index stored = must(disk_.initial_state()).hard_state.commit;
+  return std::max(machine_.marker.index, std::min(stored, must(disk_.last_index())));
+}
+
 void SimMember::lose_log_after(Index last) {
   disk_.append(must(disk_.entries(last, last + 1, 0)));
   HardState hard_state = must(disk_.initial_state()).hard_state;
@@ -43,12 +48,12 @@ void SimMember::lose_log_after(Index last) {
   disk_.set_hard_state(hard_state);
 }
 
-bool SimMember::lose_writes(size_t count) {
+bool SimMember::lose_writes(size_t count, bool with_state) {
   if (count == 0 || count > earlier_.size()) return false;
-  for (; count > 0; --count) {
-    disk_ = std::move(earlier_.back());
-    earlier_.pop_back();
-  }
+  earlier_.erase(earlier_.end() - (count - 1), earlier_.end());
+  disk_ = std::move(earlier_.back().first);
+  if (with_state) machine_ = earlier_.back().second;
+  earlier_.pop_back();
   disk_.put_in_doubt(checker_.highest_term());
   restart();
   return true;
@@ -165,7 +170,7 @@ void SimMember::sabotage_pass() {
 void SimMember::write() {
   Ready& ready = process_->ready;
   if (!ready.must_sync) return;
-  if (keeps_earlier_) earlier_.push_back(disk_);
+  if (keeps_earlier_) earlier_.emplace_back(disk_, machine_);
   if (earlier_.size() > kMostLostWrites) earlier_.pop_front();
   if (!ready.entries.empty()) {
     checker_.saw_entries(config_.id, must(disk_.term(ready.entries[0].index - 1)), ready.entries);

@@ -8,6 +8,7 @@
 #include <map>
 #include <memory>
 #include <optional>
+#include <utility>
 #include <variant>
 #include <vector>
 
@@ -41,9 +42,9 @@ class SimMember {
 
   // Each restarts the member without a part of what it had stored. It notices that, but not what is
   // missing; false if it could not notice.
-  bool lose_writes(size_t count);  // the last ones to the log, votes included
-  bool lose_disk();                // the whole log
-  bool lose_machine();             // the state, and the image that it could be restored from
+  bool lose_writes(size_t count, bool with_state);  // the last ones to the log, votes included
+  bool lose_disk();                                 // the whole log
+  bool lose_machine();  // the state, and the image that it could be restored from
   // Earlier disks are kept for `lose_writes` from now on.
   void keep_earlier() { keeps_earlier_ = true; }
   static constexpr size_t kMostLostWrites = 40;
@@ -68,6 +69,8 @@ class SimMember {
   RawNode& node() { return process_->node; }
   MemoryStorage& disk() { return disk_; }
   bool has_state() const { return machine_.marker.index > 0; }
+  // What it will know to be committed when it restarts.
+  Index known_commit();
   uint64_t digest() const { return machine_.digest; }
   uint64_t reads_served() const { return reads_served_; }
   uint64_t reads_at_once() const { return reads_at_once_; }
@@ -119,7 +122,7 @@ class SimMember {
   std::deque<Message>& network_;
   const std::vector<NodeId> peers_;
   MemoryStorage disk_;
-  std::deque<MemoryStorage> earlier_;  // before each of the last writes
+  std::deque<std::pair<MemoryStorage, Machine>> earlier_;  // before each of the last writes
   bool keeps_earlier_ = false;
   Machine machine_;
   std::optional<Process> process_;

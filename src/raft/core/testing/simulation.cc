@@ -73,7 +73,7 @@ class Simulation {
     bool stalled;  // as if its disk never answered
   };
 
-  bool sound() { return cluster_.checker().violation().empty() && !is_over_; }
+  bool sound() { return cluster_.checker().violation().empty(); }
   NodeId anyone() { return random_.below(cluster_.size()); }
 
   // Faults hide each other when all are always on, so each phase draws its own mixture.
@@ -216,8 +216,7 @@ class Simulation {
     cluster_[id].restart();
     resigned_[id] = false;
     // As its host does: nobody else could be elected.
-    const ConfState& conf = cluster_.node(id).conf_state();
-    if (!conf.joint() && conf.voters == std::vector{id}) cluster_.node(id).campaign();
+    if (cluster_.node(id).conf_state().is_only_voter(id)) cluster_.node(id).campaign();
   }
 
   // Forgetting acknowledged entries is safe as long as every quorum still has them.
@@ -248,18 +247,19 @@ class Simulation {
       for (NodeId other = 0; other < cluster_.size(); ++other) {
         has_state_elsewhere |= other != id && cluster_[other].has_state();
       }
+      const bool with_state = has_state_elsewhere && random_.one_in(3);
       const uint64_t kind = random_.below(8);
       const uint64_t writes =
           random_.between(1, random_.one_in(2) ? 3 : SimMember::kMostLostWrites);
-      const bool damaged = kind == 0                          ? member.lose_disk()
-                           : kind == 1 && has_state_elsewhere ? member.lose_machine()
-                                                              : member.lose_writes(writes);
+      const bool damaged = kind == 0 ? member.lose_disk()
+                           : kind == 1 && has_state_elsewhere
+                               ? member.lose_machine()
+                               : member.lose_writes(writes, with_state);
       if (damaged) {
         ++tally_.damages;
         resigned_[id] = false;
         const Index before = cluster_.checker().committed();
-        is_over_ = !cluster_.forgive_losses();
-        if (is_over_) return;
+        cluster_.forgive_losses();
         if (cluster_.checker().committed() < before) delayed_.clear();
         if (random_.one_in(3)) member.kill();
       }
@@ -299,7 +299,7 @@ class Simulation {
       change = {std::array{kAddVoter, kAddVoter, kAddVoter, kAddLearner, kRemove}[random_.below(5)],
                 anyone()};
     }
-    if (cluster_.node(*leader).propose_change(changes, cluster_.fresh_context())) ++tally_.changes;
+    if (cluster_.node(*leader).propose_change(changes)) ++tally_.changes;
   }
 
   void transfer(NodeId id) {
@@ -355,9 +355,13 @@ class Simulation {
     auto vouches = [&](NodeId id) -> uint64_t {
       return is_up(id) && !cluster_.node(id).is_in_doubt();
     };
+    // Without a quorum that vouches, it also takes those whom the next change may add.
+    const bool may_change = cluster_.checker().last_change() > confs[0].index;
+    bool are_all_up = true;
+    for (NodeId id = 0; id < cluster_.size(); ++id) are_all_up &= cluster_[id].up();
     auto has_quorum = [&](const ConfState& conf) {
-      return quorum_value(conf, vouches) > 0 || (std::ranges::all_of(conf.voters, is_up) &&
-                                                 std::ranges::all_of(conf.voters_outgoing, is_up));
+      return quorum_value(conf, vouches) > 0 || are_all_up ||
+             (!may_change && std::ranges::all_of(voters_of(conf), is_up));
     };
     auto may_stand = [&](NodeId id) {
       return cluster_[id].up() && !resigned_[id] &&
@@ -413,7 +417,6 @@ class Simulation {
   std::vector<Quirks> quirks_;
   std::vector<bool> resigned_;
   const bool damage_;
-  bool is_over_ = false;  // after a loss that no group could survive whole
   bool short_reigns_ = false;
 };
 

@@ -204,8 +204,8 @@ void Member::answer_vote_request(const Message& request) {
 
 // Avoids a deadlock: a member that has resigned, or is no voter, never campaigns. If it has the
 // newest log, it refuses its vote to all others. So it sends the candidate the missing entries with
-// the refusal; but none before entry 1 is known to be committed, or a newcomer could campaign by its
-// initial list of peers.
+// the refusal; but none before entry 1 is known to be committed, or a newcomer could campaign by
+// its initial list of peers.
 void Member::offer_entries(const Message& request, Message& refusal) const {
   if (end_of(request) >= end_of(log_) || log_.committed() == 0) return;
   Index previous = log_.last_possible_match(request.index, request.log_term);

@@ -477,9 +477,11 @@ def no_damaged_log_loses_a_confirmed_turn():
                 node.wait()
             expect_all()
 
-        # Damage everywhere heals by itself, too.
-        for node in cluster.nodes:
-            node.kill()
+        # Damage everywhere heals by itself, too, even if a node comes back with an empty disk.
+        expect_equal_replicas(cluster.nodes, shards=(1,))
+        lost, *others = cluster.nodes
+        shutil.rmtree(lost.data_dir)
+        for node in others:
             damage_log(node, flip)
         for node in cluster.nodes:
             node.launch()

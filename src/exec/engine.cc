@@ -234,7 +234,8 @@ Result<> Engine::check_leadership() const {
 
 Error Engine::not_leader() const {
   const std::optional<uint64_t> leader = applier().leader();
-  if (!leader || !collaborators_.router) return exec::not_leader(0, "");
+  const bool hands_over = applier().is_leader();
+  if (!leader || hands_over || !collaborators_.router) return exec::not_leader(0, "");
   return exec::not_leader(*leader, collaborators_.router->node_address(*leader));
 }
 
@@ -300,8 +301,19 @@ Result<ApplyReply> Engine::apply(CommitMode mode, const pb::EffectsBatch& batch,
                               "invalid pack cleanup batch authority");
     default:
       TRY(preflight(batch));
-      return std::move(shard_.applier->apply_in_term({&batch, 1}, term).front());
+      return std::move(propose({&batch, 1}, term).front());
   }
+}
+
+// Whoever is refused as another node leads by now learns which, and may ask it.
+std::vector<Result<ApplyReply>> Engine::propose(std::span<const pb::EffectsBatch> batches,
+                                                uint64_t term) const {
+  auto answers = shard_.applier->apply_in_term(batches, term);
+  for (Result<ApplyReply>& answer : answers) {
+    if (answer || answer.error().code() != Error::kNotLeader) continue;
+    if (!answer.error().may_be_done()) answer = fail(not_leader());
+  }
+  return answers;
 }
 
 graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
@@ -332,7 +344,7 @@ std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mo
       }
       batches.push_back(*std::move(*batch));
     }
-    answers = shard_.applier->apply_in_term(batches, *term);
+    answers = propose(batches, *term);
     if (failure) answers.push_back(fail(*std::move(failure)));
   }
 

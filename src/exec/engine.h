@@ -274,6 +274,9 @@ class Engine {
   Error not_leader() const;
   Result<uint64_t> catch_up_to_write() const;
 
+  std::vector<Result<graph::ApplyReply>> propose(std::span<const pb::EffectsBatch> batches,
+                                                 uint64_t term) const;
+
   using MaybeReply = std::optional<graph::ApplyReply>;  // nothing if nothing was to be committed
   Result<MaybeReply> commit_built(Writer writer,
                                   FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build);

@@ -7,8 +7,9 @@
 namespace kelbrant::exec {
 namespace {
 
+// Each thread has its own, as all would contend for the count of its users.
 std::shared_ptr<Account> own_account() {
-  static const auto account = storage::callers_memory()->account();
+  static thread_local const auto account = storage::callers_memory()->account();
   return account;
 }
 

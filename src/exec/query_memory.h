@@ -13,7 +13,7 @@
 namespace kelbrant::exec {
 
 // What one query keeps. It belongs to the account of its caller (storage/budget.h); without one, to
-// that of the node's own work.
+// that of the thread.
 class QueryMemory {
  public:
   QueryMemory() : QueryMemory(nullptr) {}

@@ -154,7 +154,6 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kDreamJobs, READ(own_txn(scan_dream_jobs))},
       {Cf::kPTrans, READ(own_txn(changed_transitions, std::nullopt, std::nullopt, 1))},
       {Cf::kPTransM, READ(in_txn(p_trans_m_targets, hub))},
-      {Cf::kStats, READ(own_txn(scan_last_access))},
       {Cf::kStats, READ(own_txn(top_access, 20))},
       {Cf::kTrigSubs, READ(own_txn(count_subscriptions))},
       {Cf::kTrigSubs, READ(own_txn(wipe_group_counts, "g"))},

@@ -5,26 +5,12 @@
 #include <numbers>
 #include <tuple>
 
-#include "base/function_ref.h"
 #include "graph/retry.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
 
 namespace kelbrant::graph {
 namespace {
-
-Result<> visit_accesses(const Store& store, uint32_t shard,
-                        FunctionRef<void(const ElementAccess&)> visit) {
-  const auto decode = [&](ByteView key, ByteView row) -> Result<> {
-    if (const std::optional<Uuid16> element = keys::stats_uuid_from_key(key)) {
-      const auto stats = TRY(wire::decode<pb::Stats>(row));
-      visit({*element, stats.access_count, stats.last_access_ms});
-    }
-    return {};
-  };
-  rivize::Txn txn = store.begin();
-  return storage::scan_prefix(txn, store[Cf::kStats], keys::stats_prefix(shard), decode);
-}
 
 // `change` tells whether there was anything to change.
 template <typename Record, typename Change>
@@ -88,26 +74,30 @@ Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
   });
 }
 
-Result<std::vector<std::pair<Uuid16, int64_t>>> scan_last_access(const Store& store,
-                                                                 uint32_t shard) {
-  std::vector<std::pair<Uuid16, int64_t>> accessed;
-  TRY(visit_accesses(store, shard, [&](const ElementAccess& access) {
-    if (access.last_access_ms > 0) accessed.emplace_back(access.element, access.last_access_ms);
-  }));
-  return accessed;
+Result<> visit_accesses(const Store& store, uint32_t shard,
+                        FunctionRef<Result<>(const ElementAccess&)> visit) {
+  const auto decode = [&](ByteView key, ByteView row) -> Result<> {
+    const std::optional<Uuid16> element = keys::stats_uuid_from_key(key);
+    if (!element) return {};
+    const auto stats = TRY(wire::decode<pb::Stats>(row));
+    return visit({*element, stats.access_count, stats.last_access_ms});
+  };
+  rivize::Txn txn = store.begin();
+  return storage::scan_prefix(txn, store[Cf::kStats], keys::stats_prefix(shard), decode);
 }
 
 Result<std::vector<ElementAccess>> top_access(const Store& store, uint32_t shard, uint64_t limit) {
   // A heap of the best so far, with the worst of them on top.
   std::vector<ElementAccess> top;
-  TRY(visit_accesses(store, shard, [&](const ElementAccess& access) {
-    if (access.access_count == 0) return;
+  TRY(visit_accesses(store, shard, [&](const ElementAccess& access) -> Result<> {
+    if (access.access_count == 0) return {};
     top.push_back(access);
     std::ranges::push_heap(top, ranks_before);
     if (top.size() > limit) {
       std::ranges::pop_heap(top, ranks_before);
       top.pop_back();
     }
+    return {};
   }));
   std::ranges::sort_heap(top, ranks_before);
   return top;

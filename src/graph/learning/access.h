@@ -6,9 +6,9 @@
 #include <cstdint>
 #include <optional>
 #include <span>
-#include <utility>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "graph/error.h"
 #include "graph/types.h"
 #include "wire/pb/records.h"
@@ -52,10 +52,9 @@ struct ElementAccess {
 Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
                                 std::span<const ElementAccess> records);
 
-// The elements that have been accessed, in the order of their uuids, each with the epoch
-// milliseconds of its last access.
-Result<std::vector<std::pair<Uuid16, int64_t>>> scan_last_access(const Store& store,
-                                                                 uint32_t shard);
+// Each element that was ever used, in the order of their uuids.
+Result<> visit_accesses(const Store& store, uint32_t shard,
+                        FunctionRef<Result<>(const ElementAccess&)> visit);
 
 // The most accessed elements; among equals the more recent first, and then the smaller uuid.
 Result<std::vector<ElementAccess>> top_access(const Store& store, uint32_t shard, uint64_t limit);

@@ -182,9 +182,6 @@ TEST_F(Learning, AccessesAreRankedByCountThenTimeThenUuid) {
               ElementsAre(rows[4], rows[3], rows[1], rows[2]));
   EXPECT_THAT(must(top_access(*store, kShard, 3)), ElementsAre(rows[4], rows[3], rows[1]));
   EXPECT_THAT(must(top_access(*store, kShard, 0)), IsEmpty());
-  EXPECT_THAT(must(scan_last_access(*store, kShard)),
-              ElementsAre(Pair(numbered_uuid(0), 99), Pair(numbered_uuid(1), 10),
-                          Pair(numbered_uuid(2), 10), Pair(numbered_uuid(3), 20)));
 }
 
 TEST_F(Learning, CoherenceFallsWithEachKindOfDisorder) {

@@ -79,28 +79,40 @@ graph::AclScope scope_of_accesses(const edge::Call& call, std::string_view group
 Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn, const graph::Store& store,
                                                      uint32_t shard, const graph::AclScope& scope,
                                                      size_t limit) {
-  auto accesses = TRY(graph::scan_last_access(store, shard));
-  const auto is_later = [](const auto& a, const auto& b) {
-    return a.second != b.second ? a.second < b.second : a.first > b.first;
-  };
-  std::ranges::make_heap(accesses, is_later);
   const int64_t now_us = Clock::system().now_us();
-  std::vector<pb::RecentElement> elements;
-  while (!accesses.empty() && elements.size() < limit) {
-    std::ranges::pop_heap(accesses, is_later);
-    const auto [uuid, at_ms] = accesses.back();
-    accesses.pop_back();
-    const auto show = [&](const auto& record, pb::ResultKind kind, bool is_over) {
-      if (!scope.admits(record) || is_over) return;
-      elements.push_back({uuid.to_bytes(), kind, at_ms, pb::RecentSource::kStats});
-    };
+  const auto kind_if_shown = [&](const Uuid16& uuid) -> Result<std::optional<pb::ResultKind>> {
     if (const auto node = TRY(graph::get_node(txn, store, shard, uuid))) {
-      show(*node, pb::ResultKind::kNode, graph::is_superseded(*node));
+      if (scope.admits(*node) && !graph::is_superseded(*node)) return pb::ResultKind::kNode;
     } else if (const auto edge = TRY(graph::get_edge(txn, store, shard, uuid))) {
-      show(*edge, pb::ResultKind::kEdge, graph::has_ended(*edge, now_us));
+      if (scope.admits(*edge) && !graph::has_ended(*edge, now_us)) return pb::ResultKind::kEdge;
     }
-  }
-  return elements;
+    return std::nullopt;
+  };
+  const auto comes_first = [](const pb::RecentElement& a, const pb::RecentElement& b) {
+    return a.last_access_ms != b.last_access_ms ? a.last_access_ms > b.last_access_ms
+                                                : a.uuid < b.uuid;
+  };
+  std::vector<pb::RecentElement> latest;  // a heap with the earliest on top
+  const auto add = [&](const graph::ElementAccess& access) -> Result<> {
+    pb::RecentElement element{.uuid = access.element.to_bytes(),
+                              .last_access_ms = access.last_access_ms,
+                              .source = pb::RecentSource::kStats};
+    const bool is_full = latest.size() == limit;
+    if (access.last_access_ms <= 0 || (is_full && comes_first(latest.front(), element))) return {};
+    const auto kind = TRY(kind_if_shown(access.element));
+    if (!kind) return {};
+    element.kind = *kind;
+    if (is_full) {
+      std::ranges::pop_heap(latest, comes_first);
+      latest.pop_back();
+    }
+    latest.push_back(std::move(element));
+    std::ranges::push_heap(latest, comes_first);
+    return {};
+  };
+  TRY(graph::visit_accesses(store, shard, add));
+  std::ranges::sort_heap(latest, comes_first);
+  return latest;
 }
 
 Result<std::vector<pb::RecentElement>> latest_turns(rivize::Txn& txn, const graph::Store& store,

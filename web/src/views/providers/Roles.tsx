@@ -8,7 +8,10 @@ import { Table } from "../../ui/table";
 import { useChange } from "./change";
 
 const ROLES = [
-  { role: "extractor", task: "finds the people, places and things in a turn, and facts about them" },
+  {
+    role: "extractor",
+    task: "finds the people, places and things in a turn, and facts about them",
+  },
   { role: "reflexion", task: "finds what the extractor has missed" },
   { role: "resolver", task: "tells whether two names mean the same" },
   { role: "summarizer", task: "sums up what is known, and writes further questions" },

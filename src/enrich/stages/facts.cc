@@ -1,7 +1,11 @@
 #include "enrich/stages/facts.h"
 
 #include <algorithm>
+#include <map>
 #include <optional>
+#include <set>
+#include <string>
+#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -413,6 +417,28 @@ Result<bool> join(GraphChanges& changes, const Uuid16& uuid, const Uuid16& known
   }
   TRY(settle(changes, *std::move(fact)));
   return true;
+}
+
+Result<> join_equal(GraphChanges& changes, const std::set<Uuid16>& facts,
+                    const std::set<Uuid16>& losers, const Uuid16& winner) {
+  const auto merged = [&](const Bytes& node) {
+    const Uuid16 uuid = Uuid16::load(node.data());
+    return losers.contains(uuid) ? winner : uuid;
+  };
+  std::map<std::tuple<Uuid16, Uuid16, std::string>, Uuid16> known;
+  for (const Uuid16& uuid : facts) {
+    const auto fact = TRY(changes.edge(uuid));
+    // A conflict names its facts by their uuids.
+    if (!fact || fact->fact.empty() || fact->attributes.contains("conflict_ref")) continue;
+    const std::tuple said(merged(fact->src), merged(fact->dst), plain_sentence(fact->fact));
+    const auto& [source, target, sentence] = said;
+    for (const pb::EdgeRecord& other : TRY(changes.facts_between(source, target))) {
+      if (plain_sentence(other.fact) == sentence) known.try_emplace(said, uuid_of(other));
+    }
+    const auto [first, is_first] = known.try_emplace(said, uuid);
+    if (!is_first) TRY(join(changes, uuid, first->second));
+  }
+  return {};
 }
 
 Result<> end_fact(GraphChanges& changes, const Uuid16& uuid, const Uuid16& by_uuid,

@@ -18,6 +18,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <set>
 #include <string>
 #include <string_view>
 
@@ -57,6 +58,10 @@ Result<bool> say(GraphChanges& changes, FactEdge& fact, const FactBounds& bounds
 
 // Makes two facts one that say the same. False if they speak of different times.
 Result<bool> join(GraphChanges& changes, const Uuid16& fact, const Uuid16& known);
+
+// Joins those of the facts that say the same in equal words once `losers` are one with `winner`.
+Result<> join_equal(GraphChanges& changes, const std::set<Uuid16>& facts,
+                    const std::set<Uuid16>& losers, const Uuid16& winner);
 
 // Makes a fact untrue, or over, because of another one.
 Result<> end_fact(GraphChanges& changes, const Uuid16& fact, const Uuid16& by, bool is_untrue);

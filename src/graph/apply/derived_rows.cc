@@ -106,7 +106,7 @@ void estimate_words(ApplyContext& ctx, const fields::Document& document, int oth
 
 bool is_superseded_node(ElementRef element) {
   const auto* node = std::get_if<const pb::NodeRecord*>(&element);
-  return node && has_superseded_mark(**node);
+  return node && is_superseded(**node);
 }
 
 }  // namespace

@@ -78,7 +78,7 @@ Result<> Merge::check_participants() {
     return refuse(winner_, "the winner belongs to a different group",
                   "MergeEntities: winner is not in the command's group");
   }
-  if (has_superseded_mark(*winner)) {
+  if (is_superseded(*winner)) {
     return refuse(winner_, "the winner has itself already been superseded",
                   "MergeEntities: winner is itself superseded");
   }
@@ -95,7 +95,7 @@ Result<> Merge::check_participants() {
       return refuse(*loser, "this loser belongs to a different group",
                     "MergeEntities: a loser is not in the command's group");
     }
-    loser = has_superseded_mark(*record) ? losers_.erase(loser) : std::next(loser);
+    loser = is_superseded(*record) ? losers_.erase(loser) : std::next(loser);
   }
   return {};
 }
@@ -106,9 +106,11 @@ Result<> Merge::apply() {
   for (const Uuid16& loser : losers_) {
     TRY(move_edges(loser));
     pb::NodeRecord record = TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, loser)).value();
-    if (!record.name.empty() && record.name != winner_record_.name) aliases.insert(record.name);
+    aliases.merge(aliases_of(record));
+    if (!record.name.empty()) aliases.insert(record.name);
     TRY(supersede(loser, std::move(record)));
   }
+  aliases.erase(winner_record_.name);
   TRY(repoint_unique_entity_rows(ctx_, group_id_, losers_, winner_));
   return store_aliases(aliases);
 }
@@ -162,8 +164,10 @@ Result<> Merge::supersede(const Uuid16& loser, pb::NodeRecord record) {
 
 Result<> Merge::store_aliases(const std::set<std::string>& aliases) {
   if (aliases.empty()) return {};
+  pb::PList list;
+  for (const std::string& alias : aliases) list.items.push_back(pb::PValue::string_value(alias));
   pb::NodeRecord renamed = winner_record_;
-  set_aliases(renamed, aliases);
+  renamed.attributes.insert_or_assign(kAliases, pb::PValue::list_value(std::move(list)));
   TRY(maintain_element_postings(ctx_, winner_, &winner_record_, &renamed));
   return ctx_.txn.put(ctx_.store[Cf::kGNode], keys::node_key(ctx_.shard, winner_),
                       TRY(encode_checked_node(renamed)));
@@ -180,12 +184,6 @@ std::set<std::string> aliases_of(const pb::NodeRecord& node) {
     if (const std::string* alias = item.kind.string_value()) aliases.insert(*alias);
   }
   return aliases;
-}
-
-void set_aliases(pb::NodeRecord& node, const std::set<std::string>& aliases) {
-  pb::PList list;
-  for (const std::string& alias : aliases) list.items.push_back(pb::PValue::string_value(alias));
-  node.attributes.insert_or_assign(kAliases, pb::PValue::list_value(std::move(list)));
 }
 
 Result<> merge_entities(ApplyContext& ctx, const pb::MergeEntities& effect) {

@@ -13,7 +13,6 @@ namespace kelbrant::graph {
 
 // The other names by which a node is found.
 std::set<std::string> aliases_of(const pb::NodeRecord& node);
-void set_aliases(pb::NodeRecord& node, const std::set<std::string>& aliases);
 
 // All or nothing: an unsuitable winner or loser makes the batch invalid, and is logged. The merge
 // is idempotent: losers that are superseded already are skipped.

@@ -118,14 +118,16 @@ TEST_F(Merging, LosersStayBehindMarkedAndTheWinnerTakesTheirNames) {
   winner.attributes = {
       {"aliases", storage::to_pvalue(Value(Value::List{Value("Road Runner Supplies"), Value(5)}))}};
   const Uuid16 nameless = filled_uuid(0x0d);
+  pb::Effect put_nameless = put_entity(nameless, "");
+  put_nameless.op.mutable_put_node().attributes = {
+      {"aliases", storage::to_pvalue(Value(Value::List{Value("Coyote")}))}};
   pb::Effect claim = pb::Effect::put_unique_entity(
       {.group_id = "g", .normalized_name = "acme inc.", .uuid = kLoser.to_bytes()});
-  ASSERT_OK(apply(
-      {pb::Effect::put_node(winner), put_entity(nameless, ""), claim, set_vector(kLoser, 0)}));
+  ASSERT_OK(apply({pb::Effect::put_node(winner), put_nameless, claim, set_vector(kLoser, 0)}));
   ASSERT_OK(apply({merge({kLoser, nameless})}));
 
   EXPECT_EQ(storage::from_pvalue(node(kWinner)->attributes.at("aliases")),
-            Value(Value::List{Value("ACME Inc."), Value("Road Runner Supplies")}));
+            Value(Value::List{Value("ACME Inc."), Value("Coyote"), Value("Road Runner Supplies")}));
   EXPECT_EQ(node(kLoser)->attributes.at("superseded_by"),
             pb::PValue::string_value("0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b0b"));
   EXPECT_EQ(must(get_unique_entity(*store, kShard, "g", "acme inc.")), kWinner);

@@ -1,18 +1,15 @@
 // Merges duplicate entities into one. The state machine does it, and checks everything again
-// (graph/apply/merge.h). But it skips nodes that are already marked as merged, takes over only a
-// loser's name, not its aliases, and keeps what was said of both in the same words twice. So the
-// batch made here also unmarks such nodes, adds the aliases, and makes one fact of such sentences.
+// (graph/apply/merge.h). But it skips nodes that are already marked as merged, and does not know
+// what sentences mean. So the batch made here also unmarks such nodes, and joins equal facts.
 
 #include <algorithm>
 #include <iterator>
 #include <limits>
-#include <map>
 #include <memory>
 #include <optional>
 #include <set>
 #include <string>
 #include <string_view>
-#include <tuple>
 #include <utility>
 #include <vector>
 
@@ -129,16 +126,8 @@ class Plan {
     names_.erase(winner->name);
     reply.aliases_to_fold.assign(names_.begin(), names_.end());
 
-    std::set<std::string> aliases = graph::aliases_of(*winner);
-    const size_t known = aliases.size();
-    aliases.insert(names_.begin(), names_.end());
     std::ranges::move(TRY(in_context("reading the losers' facts failed", join_facts(*winner))),
                       std::back_inserter(before_));
-    const bool was_brought_back = winner->attributes.erase(graph::kSupersededBy) > 0;
-    if (aliases.size() > known) graph::set_aliases(*winner, aliases);
-    if (aliases.size() > known || was_brought_back) {
-      before_.push_back(pb::Effect::put_node(*std::move(winner)));
-    }
     return {};
   }
 
@@ -173,29 +162,10 @@ class Plan {
     return merged;
   }
 
-  // What was said of several in the same words becomes one fact, as if it had been said again.
   Result<std::vector<pb::Effect>> join_facts(const pb::NodeRecord& winner) {
     enrich::GraphChanges changes(engine_.store(), engine_.shard(), winner.group_id, winner.acl_tag,
                                  Clock::system().now_us());
-    const auto moved = [&](const Bytes& node) {
-      const Uuid16 uuid = Uuid16::load(node.data());
-      return merge_.losers.contains(uuid) ? merge_.winner : uuid;
-    };
-    std::map<std::tuple<Uuid16, Uuid16, std::string>, Uuid16> known;
-    for (const Uuid16& uuid : moving_) {
-      const auto fact = TRY(changes.edge(uuid));
-      // A conflict names its facts by their uuids.
-      if (!fact || fact->fact.empty() || fact->attributes.contains("conflict_ref")) continue;
-      const std::tuple said(moved(fact->src), moved(fact->dst), enrich::plain_sentence(fact->fact));
-      const auto& [source, target, sentence] = said;
-      for (const pb::EdgeRecord& other : TRY(changes.facts_between(source, target))) {
-        if (enrich::plain_sentence(other.fact) == sentence) {
-          known.try_emplace(said, enrich::uuid_of(other));
-        }
-      }
-      const auto [first, is_first] = known.try_emplace(said, uuid);
-      if (!is_first) TRY(enrich::join(changes, uuid, first->second));
-    }
+    TRY(enrich::join_equal(changes, moving_, merge_.losers, merge_.winner));
     return std::move(changes).take({}).effects;
   }
 

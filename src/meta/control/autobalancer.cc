@@ -1,20 +1,16 @@
 #include "meta/control/autobalancer.h"
 
 #include <algorithm>
-#include <chrono>
 #include <compare>
 #include <limits>
 #include <set>
 #include <utility>
 
 #include "base/log.h"
-#include "settings/catalog.h"
+#include "meta/control/cluster_rows.h"
 
 namespace kelbrant::meta {
 namespace {
-
-constexpr std::chrono::milliseconds kBalancingInterval(
-    settings::constant("server.balancer.interval_ms"));
 
 bool is_heavier(double a, double b) { return std::strong_order(a, b) > 0; }
 
@@ -136,19 +132,19 @@ Autobalancer::Autobalancer(std::shared_ptr<MetaHandle> group, std::shared_ptr<co
            unmoved = UnmovedSlots()]() mutable {
             if (!group->is_meta_leader()) {
               balancer = Balancer();
-              return kBalancingInterval;
+              return kControlInterval;
             }
             const auto view = read_cluster_load_view(*store);
-            if (!view) return kBalancingInterval;
+            if (!view) return kControlInterval;
             const auto decision = balancer.decide(*view);
-            if (!decision) return kBalancingInterval;
+            if (!decision) return kControlInterval;
             if (const pb::AssignSlots* const move = decision->cmd.assign_slots()) {
               const uint32_t from = view->owner_slots.shards[move->assignments.front().slot];
               unmoved.report(from, *move);
             } else {
               (void)group->propose(*decision);
             }
-            return kBalancingInterval;
+            return kControlInterval;
           },
           "spawn autobalancer thread") {}
 

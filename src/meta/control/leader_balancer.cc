@@ -1,18 +1,13 @@
 #include "meta/control/leader_balancer.h"
 
 #include <algorithm>
-#include <chrono>
 #include <utility>
 
 #include "base/clock.h"
 #include "meta/control/cluster_rows.h"
-#include "settings/catalog.h"
 
 namespace kelbrant::meta {
 namespace {
-
-constexpr std::chrono::milliseconds kLeaderInterval(
-    settings::constant("server.balancer.interval_ms"));
 
 // The nonce tells two handoffs apart, also those of different leaders of the meta group.
 pb::MetaCommand request(const LeaderHandoff& handoff) {
@@ -102,17 +97,17 @@ LeaderBalancing::LeaderBalancing(std::shared_ptr<MetaHandle> group,
            balancer = LeaderBalancer()]() mutable {
             if (!group->is_meta_leader()) {
               balancer = LeaderBalancer();
-              return kLeaderInterval;
+              return kControlInterval;
             }
             const auto view = read_leader_view(*store);
-            if (!view) return kLeaderInterval;
+            if (!view) return kControlInterval;
             const LeaderDecision decision = balancer.decide(*view);
             if (const auto* const handoff = std::get_if<LeaderHandoff>(&decision)) {
               (void)group->propose(request(*handoff));
             } else if (std::holds_alternative<ClearHandoff>(decision)) {
               (void)group->propose(pb::MetaCommand::request_leader_handoff({.clear = true}));
             }
-            return kLeaderInterval;
+            return kControlInterval;
           },
           "spawn leader balancer thread") {}
 

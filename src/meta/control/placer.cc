@@ -1,7 +1,6 @@
 #include "meta/control/placer.h"
 
 #include <algorithm>
-#include <chrono>
 #include <optional>
 #include <set>
 #include <string>
@@ -11,14 +10,11 @@
 
 #include "base/hash/hash.h"
 #include "meta/control/cluster_rows.h"
-#include "settings/catalog.h"
 
 namespace kelbrant::meta {
 namespace {
 
 constexpr size_t kReplicationFactor = 3;
-constexpr std::chrono::milliseconds kPlacementInterval(
-    settings::constant("server.balancer.interval_ms"));
 
 using Members = std::vector<uint64_t>;
 
@@ -234,14 +230,14 @@ Placer::Placer(std::shared_ptr<MetaHandle> group, std::shared_ptr<const Store> s
     : thread_(
           "kelbrant-placer",
           [group = std::move(group), store = std::move(store)] {
-            if (!group->is_meta_leader()) return kPlacementInterval;
+            if (!group->is_meta_leader()) return kControlInterval;
             const auto view = read_placement_view(*store);
-            if (!view) return kPlacementInterval;
+            if (!view) return kControlInterval;
             // What is not stored now is proposed again next time.
             for (const auto& command : next_placement_proposal(*view, kReplicationFactor)) {
               (void)group->propose(command);
             }
-            return kPlacementInterval;
+            return kControlInterval;
           },
           "spawn placer thread") {}
 

@@ -24,7 +24,6 @@
 #include "storage/scan.h"
 #include "storage/uuid.h"
 #include "wire/codec.h"
-#include "wire/pb/projections.h"
 
 namespace kelbrant::pack {
 namespace {

@@ -9,6 +9,7 @@
 #include "wire/codec.h"
 
 namespace kelbrant::pack {
+
 bool InstallPage::add(pb::Effect& record) {
   const uint64_t size = wire::encoded_size(record);
   if (!empty() && (records_.size() == kMaxRecords || bytes_ + size > kMaxBytes)) return false;

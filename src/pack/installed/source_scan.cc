@@ -1,7 +1,6 @@
 #include "pack/installed/source_scan.h"
 
 #include <optional>
-#include <string>
 #include <utility>
 #include <vector>
 

@@ -129,9 +129,8 @@ auto DodStorage::load() -> Result<> {
     return has_gap_ ? Result<>() : loaded;
   }
   const LogRow first_row = TRY(stored_row(cache_.first_index()));
-  // Rows of older logs have no `log_size`.
-  log_start_ = first_row.log_size - std::min(first_row.log_size, first_row.entry.size());
-  log_end_ = std::max(TRY(stored_row(*last)).log_size, log_start_);
+  log_start_ = first_row.log_size - first_row.entry.size();
+  log_end_ = TRY(stored_row(*last)).log_size;
   return {};
 }
 

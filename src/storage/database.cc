@@ -53,7 +53,6 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
   return {
       .path = std::move(path),
       .unified_memtable = true,
-      .migrate_to_unified = true,
       .unified_sync_mode = sync_mode,
       .unified_sync_interval = kSyncInterval,
       .unified_write_buffer = shared_write_buffer,

@@ -8,6 +8,7 @@
 #include <fmt/core.h>
 
 #include "base/env.h"
+#include "base/hash/hash.h"
 #include "base/random.h"
 #include "base/testing/child_process.h"
 #include "base/testing/fault_file_system.h"
@@ -86,38 +87,17 @@ TEST(Store, KeepsEveryAcknowledgedCommitWholeWhenKilled) {
   }
 }
 
-// Leaves some rows in tables and some only in the families' logs.
-CHILD_MAIN(write_with_a_log_per_family) {
-  for (const ByteView key : {"flushed", "logged"}) {
-    rivize::DB db = must(rivize::DB::open({.path = args[0]}));
-    std::vector<rivize::ColumnFamilyDef> families;
-    for (const Family& family : kFamilies) {
-      families.push_back(
-          {std::string(family.name),
-           family_config(test_store_options().budget, family.tier, rivize::SyncMode::kInterval)});
-    }
-    const auto handles = must(resolve_column_families(db, families));
-    rivize::Txn txn = db.begin();
-    for (size_t i = 0; i < handles.size(); ++i) {
-      must(txn.put(*handles[i], keys::dedup_key(1, key), families[i].name));
-    }
-    must(txn.commit());
-    if (key == "logged") std::_Exit(0);
-  }
-}
-
-TEST(Store, TakesOverADirectoryWithALogPerFamily) {
+TEST(Store, LeavesOneOfAnotherFormatAsItIs) {
   const TempDir dir;
-  ASSERT_EQ(ChildProcess::call("write_with_a_log_per_family", {dir.path()}).wait(), 0);
-  ShardRows expected;
-  for (const Family& family : kFamilies) {
-    expected[{family.id, keys::dedup_key(1, "flushed").to_bytes()}] = family.name;
-    expected[{family.id, keys::dedup_key(1, "logged").to_bytes()}] = family.name;
-  }
-  for (int open = 0; open < 2; ++open) {
-    EXPECT_EQ(shard_rows(*must(Store::open(dir.path(), test_store_options())), 1), expected);
-  }
-  EXPECT_THAT(error_text(rivize::DB::open({.path = dir.path()})), HasSubstr("database is Unified"));
+  must(Store::open(dir.path(), test_store_options()));
+  Bytes manifest = must(FileSystem::real().read_file(dir / "MANIFEST", 1 << 20));
+  manifest[4] = '\1';
+  manifest.resize(manifest.size() - sizeof(uint32_t));
+  append_le(manifest, crc32(manifest));
+  must(FileSystem::real().replace_file(dir / "MANIFEST", dir / "MANIFEST.tmp", manifest));
+  EXPECT_THAT(error_text(Store::open(dir.path(), test_store_options())),
+              HasSubstr("an earlier version wrote it, in format 1"));
+  EXPECT_FALSE(Store::is_damaged(dir.path()));
 }
 
 CHILD_MAIN(open_with_the_process_budget) {

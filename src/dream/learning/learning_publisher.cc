@@ -174,7 +174,6 @@ class LearningPublisher::Pairs {
     kSetWeight,
     kClearWeight,
     kRetireEdge,
-    kDeleteEdge,
   };
 
   struct Judgement {
@@ -205,20 +204,7 @@ class LearningPublisher::Pairs {
     const bool is_strong = weight >= thresholds_.similar_to_min;
     Judgement judgement{is_weak ? Act::kForget : Act::kNothing, weight, counter.potentiated,
                         std::move(edge)};
-    if (!can_join) {
-      // An earlier version joined nodes of shared documents, or gave a weight to what joined them,
-      // so holders saw what others search for.
-      auto trace = TRY(graph::get_edge(txn_, store_, shard_, similar_to_uuid(pair)));
-      const bool is_ours = trace.has_value();
-      if (!is_ours) trace = TRY(edge_between(lo, hi));
-      const auto tag = graph::AclTag::from_bytes(trace ? trace->acl_tag : Bytes());
-      if (tag && tag->kind == graph::AclTag::Kind::kContent &&
-          (is_ours || trace->attributes.contains(kHebbianWeight))) {
-        judgement.act = is_ours ? Act::kDeleteEdge : Act::kClearWeight;
-        judgement.edge = std::move(trace);
-      }
-      return judgement;
-    }
+    if (!can_join) return judgement;
     if (!judgement.edge) {
       if (is_strong) judgement.act = Act::kJoin;
       return judgement;
@@ -382,9 +368,6 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
         edge->attributes.erase(kHebbianWeight);
         edge->attributes.erase(kHebbianPotentiated);
         batch.add(pb::Effect::put_edge(*std::move(edge)));
-        break;
-      case Pairs::Act::kDeleteEdge:
-        batch.add(pb::Effect::delete_edge({.edge_uuid = edge->edge_uuid}));
         break;
       case Pairs::Act::kRetireEdge: {
         const Bytes uuid = edge->edge_uuid;

@@ -207,22 +207,6 @@ TEST_F(Learning, OnlyNodesOfOneTenantAreJoined) {
   LearningPublisher publisher(*shard.engine(), learning, {}, clock);
   EXPECT_EQ(must(publisher.materialize_hebbian()), 0);
 
-  // An earlier version joined nodes of shared documents.
-  const Uuid16 trace = Uuid16::from_digest(
-      blake3(graph::Key::of("kelbrant:dream:similar_to:v1", numbered_uuid(7), numbered_uuid(8))));
-  pb::EdgeRecord old = exec::fact(9, 7, 8);
-  old.edge_uuid = trace.to_bytes();
-  old.acl_tag = graph::AclTag{graph::AclTag::Kind::kContent, 1}.to_bytes();
-  shard.put(old);
-  EXPECT_EQ(must(publisher.materialize_hebbian()), 1);
-  EXPECT_FALSE(read(shard, graph::get_edge, trace));
-  old.edge_uuid = numbered_uuid(9).to_bytes();
-  pb::EdgeRecord weighed = old;
-  weighed.attributes = {{"hebbian_weight", pb::PValue::float_value(0.5F)}};
-  shard.put(weighed);
-  EXPECT_EQ(must(publisher.materialize_hebbian()), 1);
-  EXPECT_EQ(read(shard, graph::get_edge, numbered_uuid(9)), old);
-
   // What is gone is forgotten, however close it was.
   const auto pair = [&] {
     return read(shard, graph::get_coact, numbered_uuid(1), numbered_uuid(6)).has_value();

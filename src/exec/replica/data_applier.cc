@@ -5,9 +5,7 @@
 
 #include <fmt/core.h>
 
-#include "base/log.h"
 #include "graph/queues/pending.h"
-#include "graph/text/bm25.h"
 #include "raft/codec.h"
 #include "storage/snapshot/snapshot.h"
 #include "wire/codec.h"
@@ -34,8 +32,7 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
     std::shared_ptr<graph::StateMachine> machine, FileSystem& files) {
   std::unique_ptr<DataApplier> applier(
       new DataApplier(std::move(store), shard, std::move(machine), files));
-  // The last process may have been of an older version, or have died right after an import.
-  TRY(applier->complete_indexes());
+  TRY(applier->complete_indexes());  // the last process may have died right after an import
   return applier;
 }
 
@@ -100,16 +97,8 @@ Outcome<> DataApplier::restore_from_file(const std::string& path) {
   return complete_indexes();
 }
 
+// Snapshot images leave this index out, and without it enrichment would find nothing to do.
 Outcome<> DataApplier::complete_indexes() {
-  // An image too may come from an older version.
-  const uint64_t renewed = TRY(in_context("index anew what an older version has stored",
-                                          graph::renew_old_terms(*store_, shard_)));
-  if (renewed > 0) {
-    machine_->feed().tell_replaced();
-    log_line("full-text index: shard {} — {} texts of an older version indexed anew", shard_,
-             renewed);
-  }
-  // Snapshot images leave this index out, and without it enrichment would find nothing to do.
   TRY(in_context("rebuild the index of episodes that await enrichment",
                  graph::rebuild_pending(*store_, shard_)));
   return {};

@@ -21,11 +21,6 @@ Result<> maintain_postings(rivize::Txn& txn, const storage::Store& store, uint32
                            const storage::Uuid16& element, ElementRef before, ElementRef after,
                            const Tokenizer& tokenizer);
 
-// Indexes the elements anew whose terms an older version has spelled in another way, and returns
-// how many there were. Without any it only reads the list of terms. What a crash has left is done
-// by the next call. Nothing else may write the shard's rows meanwhile.
-Result<uint64_t> renew_old_terms(const storage::Store& store, uint32_t shard);
-
 // The value of an element's `d_docid` row.
 Result<uint32_t> parse_docid(ByteView value);
 

@@ -9,18 +9,14 @@
 
 #include "base/random.h"
 #include "graph/apply/testing/apply_fixture.h"
-#include "graph/apply/testing/derived_rows_check.h"
 #include "graph/apply/testing/random_batches.h"
-#include "graph/text/bm25.h"
 #include "index/text/testing/plain_scorer.h"
 #include "storage/pvalue.h"
 #include "storage/testing/shard_image.h"
-#include "storage/values.h"
 
 namespace kelbrant::index {
 namespace {
 
-namespace keys = storage::keys;
 using graph::AclFilter;
 using storage::AclTag;
 using storage::Cf;
@@ -88,38 +84,6 @@ TEST_F(TextSearchTest, ScoresByBm25) {
   EXPECT_THAT(found("nowhere"), IsEmpty());
   EXPECT_THAT(found("community_name:apple"), IsEmpty());
   EXPECT_THAT(found("apple", kEverything, 0), IsEmpty());
-}
-
-TEST_F(TextSearchTest, FindsWhatOlderVersionsStored) {
-  for (const uint64_t number : {1, 2, 3}) put(number, "Ada\u2019s 10\u202f000 cats");
-  put(4, "Ada");
-
-  // They kept words as they were typed, and took a narrow blank for a part of one.
-  const auto stat = [](std::string_view term) {
-    return keys::stat_df_key(kShard, kEpisodes, term);
-  };
-  for (const uint64_t number : {1, 2, 3}) {
-    const auto post = [&](std::string_view term) {
-      return keys::post_key(kShard, kEpisodes, term, numbered_uuid(number));
-    };
-    for (const auto* term : {"ada", "10", "000"}) store.remove(Cf::kTPost, post(term));
-    for (const auto* term : {"ada\u2019", "10\u202f000"}) store.put(Cf::kTPost, post(term), "\1");
-    store.put(Cf::kTStat, keys::stat_doclen_key(kShard, kEpisodes, numbered_uuid(number)), "\3");
-  }
-  for (const auto* term : {"10", "000"}) store.remove(Cf::kTStat, stat(term));
-  for (const auto* term : {"ada\u2019", "10\u202f000"}) store.put(Cf::kTStat, stat(term), "\3");
-  store.put(Cf::kTStat, stat("ada"), "\1");
-  store.put(Cf::kTStat, keys::stat_corpus_key(kShard, kEpisodes),
-            storage::values::encode_corpus({4, 10}));
-  log.machine().feed().tell_replaced();
-  EXPECT_THAT(found("ada"), ElementsAre(4));
-  put(1, "Ada purrs 10 000");  // has the same terms as before, but for one
-  EXPECT_THAT(found("ada"), ElementsAre(4));
-
-  EXPECT_EQ(must(graph::renew_old_terms(*store, kShard)), 3);
-  EXPECT_THAT(graph::wrong_derived_rows(*store, kShard), IsEmpty());
-  log.machine().feed().tell_replaced();
-  EXPECT_THAT(found("ada AND 000"), ElementsAre(1, 2, 3));
 }
 
 TEST_F(TextSearchTest, TheFirstHitsDoNotDependOnTheLimit) {

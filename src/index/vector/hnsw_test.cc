@@ -234,7 +234,7 @@ TEST_F(HnswTest, CopiesDoNotCutTheGraphApart) {
   }
 }
 
-// Other versions have written images in which copies are linked to each other.
+// A tenth of the vectors is gone, and copies of one vector are linked to each other.
 TEST_F(HnswTest, MendsWhatItLoads) {
   constexpr uint32_t kDistinct = 1500;
   constexpr uint32_t kCopies = 500;

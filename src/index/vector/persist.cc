@@ -74,23 +74,18 @@ struct PartHeader {
 };
 
 struct Header {
-  static constexpr uint8_t kVersion = 3;
-  // An older version, with vectors of one length, which its keys do not name.
-  static constexpr uint8_t kOneLength = 2;
-
   Bytes encode() const {
-    Bytes row(1, static_cast<char>(version));
+    Bytes row;
     append_le(row, applied_index);
     for (const PartHeader& part : parts) part.append_to(row);
     return row;
   }
 
   static Result<Header> decode(ByteView row) {
-    constexpr size_t kStart = 1 + sizeof(uint64_t);
+    constexpr size_t kStart = sizeof(uint64_t);
     const auto malformed = [] { return fail(graph::malformed("v_hnsw header")); };
     if (row.size() < kStart || (row.size() - kStart) % PartHeader::kSize != 0) return malformed();
-    Header header{.version = static_cast<uint8_t>(row[0]),
-                  .applied_index = load_le<uint64_t>(&row[1])};
+    Header header{.applied_index = load_le<uint64_t>(row.data())};
     for (size_t at = kStart; at < row.size(); at += PartHeader::kSize) {
       const auto part = PartHeader::decode(row.substr(at, PartHeader::kSize));
       // Parts come in ascending order of their lengths.
@@ -99,13 +94,9 @@ struct Header {
       if (!is_next) return malformed();
       header.parts.push_back(*part);
     }
-    const bool is_known =
-        header.version == kVersion || (header.version == kOneLength && header.parts.size() == 1);
-    if (!is_known) return malformed();
     return header;
   }
 
-  uint8_t version = kVersion;
   uint64_t applied_index = 0;
   std::vector<PartHeader> parts;
 };
@@ -240,11 +231,11 @@ Result<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16
 
 namespace {
 
-// Loads all of a part but the vectors that elements still have, which are in `v_vec`. `prefix`
-// gives the prefix of the rows with a tag. Rows beyond the nodes, or beyond the level of a node,
-// are leftovers of earlier images.
-Result<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const PartHeader& header,
-                   FunctionRef<Key(HnswTag)> prefix, Hnsw& part) {
+// Loads all of a part but the vectors that elements still have, which are in `v_vec`. Rows beyond
+// the nodes, or beyond the level of a node, are leftovers of earlier images.
+Result<> load_part(rivize::Txn& txn, const VectorRows& rows, const PartHeader& header, Hnsw& part) {
+  rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
+  const auto prefix = [&](HnswTag tag) { return image_prefix(rows, tag, header.dimension); };
   const size_t prefix_size = prefix(HnswTag::kIdMap).size();
   const auto number = [&](ByteView key, size_t place) {
     return load_be<uint32_t>(&key[prefix_size + place * sizeof(uint32_t)]);
@@ -313,8 +304,7 @@ Result<> load_part(rivize::Txn& txn, rivize::ColumnFamily& image, const PartHead
 }  // namespace
 
 Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows, Team& team) {
-  rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
-  const auto header_row = TRY(txn.find(image, header_key(rows)));
+  const auto header_row = TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)));
   if (!header_row) return bulk_build_from_vvec(txn, rows, team);
   const Header header = TRY(Header::decode(*header_row));
   if (header.applied_index > TRY(graph::read_applied_index_in_txn(txn, rows.store, rows.shard))) {
@@ -323,11 +313,7 @@ Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& ro
   auto index = std::make_unique<VectorIndex>();
   for (const PartHeader& part : header.parts) {
     if (part.nodes == 0) continue;
-    const auto prefix = [&](HnswTag tag) {
-      return header.version == Header::kOneLength ? keys::vhnsw_key(rows.shard, rows.kind, tag)
-                                                  : image_prefix(rows, tag, part.dimension);
-    };
-    TRY(load_part(txn, image, part, prefix, index->part(part.dimension, part.params)));
+    TRY(load_part(txn, rows, part, index->part(part.dimension, part.params)));
   }
 
   // The links of an id belong to the vector that it had when the image was written. If it has been
@@ -425,8 +411,7 @@ Result<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const Ve
 
 Result<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
                                      const VectorIndex& index, uint64_t applied_index) {
-  const auto stored = TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)));
-  if (!stored || !stored->starts_with(static_cast<char>(Header::kVersion))) {
+  if (!TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)))) {
     return persist_full(txn, rows, index, applied_index);
   }
   uint64_t written = TRY(write_header(txn, rows, index, applied_index));

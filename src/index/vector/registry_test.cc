@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <atomic>
-#include <map>
 #include <memory>
 #include <vector>
 
@@ -214,9 +213,8 @@ TEST_F(RegistryTest, LoadsTheIndexThatItStored) {
 
   const auto header = store.get(Cf::kVHnsw, keys::vhnsw_key(kShard, 0, storage::HnswTag::kHeader));
   ASSERT_TRUE(header);
-  EXPECT_EQ(header->size(), 38);
-  EXPECT_EQ(header->substr(0, 1), "\x03");
-  EXPECT_EQ(header->substr(9, 16), hex_bytes("08000000 10000000 20000000 c8000000"));
+  EXPECT_EQ(header->size(), 37);
+  EXPECT_EQ(header->substr(8, 16), hex_bytes("08000000 10000000 20000000 c8000000"));
 
   const auto answers = [&] {
     std::vector<std::vector<VectorHit>> answers;
@@ -317,27 +315,6 @@ TEST_F(RegistryTest, FindsNearlyAllOfTheBestAfterManyChanges) {
 }
 
 // An image of the time when only the commonest length had an index.
-TEST_F(RegistryTest, LoadsAnImageWithoutLengthsInItsKeys) {
-  fill(0, 5000, 8);
-  fill(5000, 10, 3);
-  stop();
-  const auto rows = storage::shard_rows(*store, kShard);
-  for (const auto& [row, value] : rows) {
-    const auto& [family, key] = row;
-    if (family != Cf::kVHnsw) continue;
-    store.remove(family, key);
-    if (key[4] != 0) continue;
-    if (key[5] == 0) store.put(family, key, "\x02" + value.substr(1, 37));
-    if (key[5] != 0 && key[9] == 8) store.put(family, key.substr(0, 6) + key.substr(10), value);
-  }
-  EXPECT_THAT(restart(), Not(HasSubstr("cold-rebuilding")));
-  EXPECT_EQ(live(), 5010);
-  EXPECT_EQ(search(draw(3), 20, group("g")).size(), 10);
-  const std::vector<float> vector = draw(8);
-  EXPECT_NEAR(search(vector, 5, group("g")).at(4).similarity,
-              exact(vector, 5, group("g"), 0).at(4).similarity, 1e-4);
-}
-
 TEST_F(RegistryTest, EachLengthIsSearchedByItself) {
   apply({put_node(1, "g"), set_vector(1, {}), put_node(2, "g"), set_vector(2, {})});
   apply({put_node(3, "g"), set_vector(3, {1, 0})});

@@ -94,7 +94,6 @@ kelbrant::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uu
     attributes.insert_or_assign(key, std::move(value));
   };
   attributes.erase(stamps::kPackCid);
-  erase_all(attributes, graph::kLearnedFromUse);  // packs of older versions have it
   set(stamps::kSourceCid, pb::PValue::string_value(to_hex(fork.pack_cid)));
   set(stamps::kSourceVersion, pb::PValue::string_value(fork.version));
   set(stamps::kLocalId, pb::PValue::string_value(to_hex(local_id.view())));
@@ -186,8 +185,7 @@ kelbrant::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::Effect
   } else {
     pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected));
     TRY(check_size(copy, selected.local_id));
-    // Older versions copied expired facts as current ones, and DECAY expires what nobody uses.
-    if (edge) copy.t_expired_us = edge->t_expired_us;
+    if (edge) copy.t_expired_us = edge->t_expired_us;  // it may have faded
     if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
       return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
     }

@@ -108,7 +108,6 @@ TEST_F(ForkTest, CopiesAnEdgeWithItsEnds) {
   EXPECT_EQ(*stamps.at("origin_actor_id").kind.string_value(), "radizezur:did:key:author");
   EXPECT_EQ(stamps.at(stamps::kCitationIds).kind.list_value()->items.size(), 1);
   EXPECT_FALSE(stamps.contains(stamps::kPackCid));
-  EXPECT_FALSE(stamps.contains("salience"));
   const auto edges =
       must(engine(kGroupShard)
                ->execute("MATCH (a {name: 'node 1'})-[r:KNOWS]->(b {name: 'node 2'}) RETURN r"));
@@ -146,15 +145,13 @@ TEST_F(ForkTest, AnExpiredFactStaysExpired) {
   pb::EdgeRecord copy = stored();
   EXPECT_EQ(copy.t_expired_us, 2);
 
-  // Older versions made a current fact of it, which their forks then find. It may also have faded.
-  for (const std::optional<int64_t> expired_us : {std::optional<int64_t>(), std::optional(3L)}) {
-    copy.t_expired_us = expired_us;
-    if (expired_us) copy.attributes["degradation_tier"] = pb::PValue::int_value(5);
-    must(shard->commit(exec::CommitMode::kForeground,
-                       {.shard_id = kGroupShard, .effects = {pb::Effect::put_edge(copy)}}));
-    EXPECT_OK(fork(whole("again")));
-    EXPECT_EQ(stored(), copy);
-  }
+  // Another fork finds it also after it has faded.
+  copy.t_expired_us = 3;
+  copy.attributes["degradation_tier"] = pb::PValue::int_value(5);
+  must(shard->commit(exec::CommitMode::kForeground,
+                     {.shard_id = kGroupShard, .effects = {pb::Effect::put_edge(copy)}}));
+  EXPECT_OK(fork(whole("again")));
+  EXPECT_EQ(stored(), copy);
 }
 
 TEST_F(ForkTest, BeginsAnewOnceTheGroupIsWiped) {

@@ -100,8 +100,6 @@ class Recovery {
       ColumnFamilyConfig config = TRY(stored_config(record, db_.options));
       auto family = TRY(db_.make_family(record.name, std::move(config), families_.size()));
       std::shared_ptr<const Levels> levels = Levels::load(family->space, record.tables);
-      // Can exceed the MANIFEST's if an older version wrote that: it saved the visible sequence.
-      last_seq_ = std::max(last_seq_, levels->max_seq());
       families_.push_back(family.get());
       db_.catalog.restore(std::move(family), std::move(levels));
     }
@@ -133,20 +131,19 @@ class Recovery {
       record.key.remove_prefix(kFamilyIdSize);
       if (family != by_id.end()) insert(*family->second, record);
     }));
-    TRY(check_is_unbroken(unified));
+    TRY(check_is_unbroken());
     db_.may_lack_commits = unified.is_cut_off || found_gap_;
     unified.paths.insert(unified.paths.begin(), family_logs.begin(), family_logs.end());
     return start(*db_.unified_buffer, std::move(unified));
   }
 
-  // No crash leaves a gap: an older file is damaged or gone (docs/rivize.md). But older versions
-  // skipped numbers in `Full` mode, which may have been changed since, and in logs with stripes.
-  Result<> check_is_unbroken(const ReplayedWal& unified) const {
-    const bool may_skip = unified.has_stripes || db_.options.unified_sync_mode == SyncMode::kFull ||
-                          std::ranges::any_of(families_, [](const ColumnFamily* family) {
-                            return family->space.config.sync_mode == SyncMode::kFull;
-                          });
-    if (!found_gap_ || may_skip) return {};
+  // No crash leaves a gap: an older file is damaged or gone (docs/rivize.md). Only a Raft log can
+  // do without what is missing, and that has families in `Full` mode.
+  Result<> check_is_unbroken() const {
+    const bool accepts_gaps = std::ranges::any_of(families_, [](const ColumnFamily* family) {
+      return family->space.config.sync_mode == SyncMode::kFull;
+    });
+    if (!found_gap_ || accepts_gaps) return {};
     return fail(Error(Error::Kind::kCorruption, "commits are missing from the middle of the log"));
   }
 

@@ -30,12 +30,12 @@ class RecoveryTest : public testing::Test {
   FaultFileSystem disk{test_seed()};
 };
 
-TEST_F(RecoveryTest, ReplaysTheStripesThatOlderVersionsWrote) {
+TEST_F(RecoveryTest, ReplaysLogsInTheOrderOfTheirNumbers) {
   TestDb(per_family_options(disk))->close();
   write_file("db/cf-a/wal-3.log", frame_of({"k", "newest", 9}) + frame_of({"gone", "v", 2}));
-  write_file("db/cf-a/wal-3.log.s1", frame_of({"k", "older", 4}) + "torn");
-  write_file("db/cf-a/wal-10.log", "");
-  write_file("db/cf-a/wal-10.log.s3", frame_of({.key = "gone", .seq = 12, .tombstone = true}));
+  write_file("db/cf-a/wal-9.log", "");
+  write_file("db/cf-a/wal-10.log",
+             frame_of({.key = "gone", .seq = 12, .tombstone = true}) + "torn");
   write_file("db/cf-a/wal-x.log", frame_of({"stray", "v", 1}));
 
   TestDb db(per_family_options(disk));
@@ -59,14 +59,6 @@ TEST_F(RecoveryTest, AnOldLogDoesNotHideWhatTheTablesHaveSince) {
   TestDb db(unified_options(disk));
   EXPECT_EQ(db.get("a", "k"), "new");
   EXPECT_EQ(db.rows("a"), (Rows{{"k", "new"}}));
-}
-
-TEST_F(RecoveryTest, NumbersGoOnAboveThoseInTheTables) {
-  ASSERT_OK(TestDb(unified_options(disk)).put("a", "k", "flushed"));
-  Manifest manifest = must(Manifest::load(disk, "db"));
-  manifest.last_seq = 0;
-  ASSERT_OK(manifest.save(disk, "db"));
-  EXPECT_EQ(TestDb(unified_options(disk)).get("a", "k"), "flushed");
 }
 
 TEST_F(RecoveryTest, RefusesNumbersThatWouldWrapAround) {
@@ -139,11 +131,12 @@ TEST_F(RecoveryTest, OnlyTheNewestCommitsMayBeMissing) {
   EXPECT_EQ(TestDb(unified_options(*lives)).rows("a"), (Rows{{"1", "v"}, {"2", "v"}}));
 }
 
-// Older versions skipped numbers in `Full` mode.
-TEST_F(RecoveryTest, AGapFromFullModeIsAcceptedInEveryMode) {
+TEST_F(RecoveryTest, ALogInFullModeOpensWithGapsAndTells) {
   const auto lives = three_killed_lives(SyncMode::kFull);
   ASSERT_OK(lives->remove("db/unified-wal-1.log"));
-  EXPECT_EQ(TestDb(unified_options(*lives)).rows("a"), (Rows{{"1", "v"}, {"3", "v"}}));
+  TestDb db(unified_options(*lives));
+  EXPECT_EQ(db.rows("a"), (Rows{{"1", "v"}, {"3", "v"}}));
+  EXPECT_TRUE(db->may_lack_commits());
 }
 
 TEST_F(RecoveryTest, AnOpenThatCannotSeeAllLogsFailsAndHoldsNothing) {

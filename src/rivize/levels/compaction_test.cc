@@ -118,14 +118,6 @@ TEST_F(CompactionTest, OutputsAreCutBySizeButOnlyBetweenKeys) {
   EXPECT_EQ(must(scan(*current)), rows);
 }
 
-TEST_F(CompactionTest, VersionsThatAnOlderMergeCutApartAreMergedTogether) {
-  add_table({{"a", 1}, TestRow::deleted("k", 5)}, 1);
-  add_table({{"k", 4, "deleted since"}, {"m", 2}}, 1);
-  add_table({{"b", 6}});
-  ASSERT_OK(run());
-  EXPECT_EQ(must(scan(*current)), (TestRows{{"a", 1}, {"b", 6}, {"m", 2}}));
-}
-
 TEST_F(CompactionTest, OnlyTheBottomIsCutByPartition) {
   config.partition_rules = {{"b", "x"}, {"bb", "y"}, {"c", "x"}};
   const TestRows rows = {{"a", 1}, {"b1", 1}, {"b2", 1}, {"bb", 1}, {"bc", 1}, {"c", 1}, {"d", 1}};
@@ -203,28 +195,6 @@ TEST_F(CompactionTest, AFewNeighboursAreMergedAtATimeWhereTheNextLevelHasLeast) 
   EXPECT_THAT(must(compact(space, *this, 1)), true);
   EXPECT_THAT(layout(), ElementsAre("1:a-a", "1:b-b", "1:c-c", "1:h-h", "2:a-a", "2:c-c", "2:d-g",
                                     "2:h-h", "3:z-z"));
-}
-
-// What older merges left: the versions of one key in two neighbours, here on two levels.
-TEST_F(CompactionTest, ATombstoneNeverLeavesWithoutTheValuesItHides) {
-  config.write_buffer_size = 1000;
-  for (uint64_t oldest : {kMaxSeq, uint64_t{6}}) {
-    current.reset();
-    reopen();
-    snapshot = oldest;
-    for (const char* key : {"a", "b", "c"}) add_table({{key, 9}}, 1);
-    add_table({{"d", 9}, TestRow::deleted("k", 8)}, 1);
-    add_table({{"k", 7, "deleted since"}, {"m", 9}}, 1);
-    for (const char* key : {"n", "o", "p", "q"}) add_table({{key, 9}}, 1);
-    add_table({{"a", 1}, {"k", 4, "overwritten"}}, 2);
-    add_table({{"k", 3, "overwritten"}, {"n", 1}}, 2);
-    reopen();
-    for (bool more = true; more;) {
-      more = must(compact(space, *this, 1));
-      const auto found = must(look_up(*current, "k"));
-      EXPECT_TRUE(!found || found->tombstone) << testing::PrintToString(layout());
-    }
-  }
 }
 
 TEST_F(CompactionTest, AMergeOpensEachOfManySmallTablesOnce) {

@@ -12,9 +12,6 @@
 namespace kelbrant::rivize {
 namespace {
 
-// Older versions spread a log file over four stripes; these follow the name of the first.
-constexpr std::string_view kStripeSuffixes[] = {"", ".s1", ".s2", ".s3"};
-
 // Higher file numbers are refused: after a wrap-around, a new file could replace one in use.
 constexpr uint64_t kHighestNumber = std::numeric_limits<uint64_t>::max() / 2;
 
@@ -43,14 +40,12 @@ Result<bool> has_content(const File& file, uint64_t offset) {
 }
 
 // Returns how many bytes its frames take.
-Result<uint64_t> replay_stripe(FileSystem& file_system, const std::string& path, bool make_durable,
-                               FrameVisitor visit, bool& is_cut_off) {
-  const IoResult<std::unique_ptr<File>> file = file_system.open(path, OpenMode::kRead);
-  if (!file && file.error().is_not_found()) return 0;
-  if (!file) return fail(file.error());
-  const uint64_t size = TRY(read_frames(**file, visit));
-  is_cut_off |= TRY(has_content(**file, size));
-  if (make_durable) TRY((*file)->sync_data());
+Result<uint64_t> replay_file(FileSystem& file_system, const std::string& path, bool make_durable,
+                             FrameVisitor visit, bool& is_cut_off) {
+  const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kRead));
+  const uint64_t size = TRY(read_frames(*file, visit));
+  is_cut_off |= TRY(has_content(*file, size));
+  if (make_durable) TRY(file->sync_data());
   return size;
 }
 
@@ -78,9 +73,8 @@ std::string WalName::path(uint64_t number) const {
 
 Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, bool make_durable,
                                FrameVisitor visit) {
-  const std::vector<std::string> file_names = TRY(file_system.list(name.dir));
   std::set<uint64_t> numbers;
-  for (const std::string& file_name : file_names) {
+  for (const std::string& file_name : TRY(file_system.list(name.dir))) {
     if (const auto number = number_in(file_name, name.prefix)) numbers.insert(*number);
   }
   ReplayedWal replayed;
@@ -91,15 +85,10 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
       return fail(Error(Error::Kind::kCorruption, "log number out of range"));
     }
     const std::string& path = replayed.paths.emplace_back(name.path(number));
-    const std::string second_stripe = fmt::format("{}{}.log.s1", name.prefix, number);
-    replayed.has_stripes |= std::ranges::count(file_names, second_stripe) != 0;
-    for (const std::string_view suffix : kStripeSuffixes) {
-      const std::string stripe = path + std::string(suffix);
-      if (const uint64_t size =
-              TRY(replay_stripe(file_system, stripe, make_durable, visit, replayed.is_cut_off))) {
-        newest_path = stripe;
-        newest_size = size;
-      }
+    if (const uint64_t size =
+            TRY(replay_file(file_system, path, make_durable, visit, replayed.is_cut_off))) {
+      newest_path = path;
+      newest_size = size;
     }
     replayed.next_number = number + 1;
   }
@@ -108,14 +97,10 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
   return replayed;
 }
 
-// The first stripe goes first: replay looks for its name only, and so never finds half a file.
 Result<> remove_wal_file(LogContext& context, const std::string& path) {
-  for (const std::string_view suffix : kStripeSuffixes) {
-    const IoResult<> removed = context.file_system.remove(path + std::string(suffix));
-    if (!removed && !removed.error().is_not_found()) return fail(removed.error());
-    if (removed || suffix.empty()) TRY(context.sync_dir(parent_dir(path)));
-  }
-  return {};
+  const IoResult<> removed = context.file_system.remove(path);
+  if (!removed && !removed.error().is_not_found()) return fail(removed.error());
+  return context.sync_dir(parent_dir(path));
 }
 
 Wal::Wal(LogContext& context, WalName name, SyncMode mode, std::chrono::microseconds interval)

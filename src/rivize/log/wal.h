@@ -35,8 +35,7 @@ struct WalName {
 struct ReplayedWal {
   std::vector<std::string> paths;  // oldest first
   uint64_t next_number = 0;
-  bool has_stripes = false;  // an older version wrote some of them
-  bool is_cut_off = false;   // something that is no frame follows the last one of a file
+  bool is_cut_off = false;  // something that is no frame follows the last one of a file
 };
 
 // Visits every frame of a log. `make_durable` also syncs them: a kill or a failed sync may have

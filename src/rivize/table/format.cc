@@ -12,6 +12,7 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr uint64_t kTableMagic = 0x5645534B53535431;                    // "VESKSST1"
+constexpr uint64_t kFixedFlags = 0x0C;                                  // in every footer
 constexpr uint64_t kMaxRawSize = std::numeric_limits<uint32_t>::max();  // of a block or value
 
 std::unexpected<Error> corruption(std::string text) {
@@ -68,14 +69,10 @@ Result<> append_value_record(Bytes& out, Compression compression, ByteView value
   return {};
 }
 
-ValueHeader ValueHeader::decode(ByteView bytes, uint64_t value_size) {
+ValueHeader ValueHeader::decode(ByteView bytes) {
   ByteReader in(bytes);
-  ValueHeader header{.checksum = in.fixed<uint32_t>(), .stored_size = value_size};
-  if (bytes.size() == kSize) {
-    header.compression = static_cast<Compression>(in.fixed<uint8_t>());
-    header.stored_size = in.fixed<uint32_t>();
-  }
-  return header;
+  return {in.fixed<uint32_t>(), static_cast<Compression>(in.fixed<uint8_t>()),
+          in.fixed<uint32_t>()};
 }
 
 Result<> ValueHeader::unpack(ByteView stored, uint64_t value_size, Bytes& value) const {
@@ -87,7 +84,7 @@ Result<> ValueHeader::unpack(ByteView stored, uint64_t value_size, Bytes& value)
 
 void Footer::append_to(Bytes& out) const {
   for (const uint64_t word : {index.offset, index.size, bloom.offset, bloom.size, entries, max_seq,
-                              uint64_t{flags}, kTableMagic}) {
+                              flags | kFixedFlags, kTableMagic}) {
     append_le(out, word);
   }
 }
@@ -99,10 +96,9 @@ Result<Footer> Footer::decode(ByteView bytes) {
                          &footer.bloom.size, &footer.entries, &footer.max_seq}) {
     *word = in.fixed<uint64_t>();
   }
-  const auto flags = in.fixed<uint64_t>();
-  if (in.fixed<uint64_t>() != kTableMagic) return corrupt_table();
-  if (flags & ~uint64_t{kKnownFlags}) {
-    return fail(Error(Error::Kind::kInvalidDb, "sst: written by a later version"));
+  const uint64_t flags = in.fixed<uint64_t>() ^ kFixedFlags;
+  if (in.fixed<uint64_t>() != kTableMagic || flags > (kHasBloom | kBtreeIndex)) {
+    return corrupt_table();
   }
   footer.flags = static_cast<uint8_t>(flags);
   return footer;

@@ -37,10 +37,8 @@ Result<> append_value_record(Bytes& out, Compression compression, ByteView value
 // What precedes the stored bytes of a spilled value.
 struct ValueHeader {
   static constexpr size_t kSize = 9;
-  static constexpr size_t kOldSize = 4;  // the checksum alone
 
-  // From the bytes of either size. The old form is never compressed.
-  static ValueHeader decode(ByteView bytes, uint64_t value_size);
+  static ValueHeader decode(ByteView bytes);
 
   // Checks the stored bytes and replaces the content of `value`.
   Result<> unpack(ByteView stored, uint64_t value_size, Bytes& value) const;
@@ -59,13 +57,8 @@ struct Footer {
 
   static constexpr uint8_t kHasBloom = 0x01;
   static constexpr uint8_t kBtreeIndex = 0x02;
-  static constexpr uint8_t kHasRestarts = 0x04;
-  static constexpr uint8_t kFullValueHeaders = 0x08;
-  static constexpr uint8_t kKnownFlags = kHasBloom | kBtreeIndex | kHasRestarts | kFullValueHeaders;
 
   void append_to(Bytes& out) const;
-  // Refuses a table with flags that only a later version knows, as its data may be laid out
-  // otherwise.
   static Result<Footer> decode(ByteView bytes);
 
   Extent index;  // the flat index, or the root of the tree

@@ -120,7 +120,7 @@ TEST(Bloom, DecodingChecksWhatItReads) {
   }
   // Neither no bits nor endless probes keep it from answering.
   for (const auto digits : {"00 07 01", "40 ffffffffffffffff7f ffffffffffffffff 01"}) {
-    EXPECT_TRUE(must(Bloom::decode(hex_bytes(digits))).may_contain("k", xxh3("k")));
+    EXPECT_TRUE(must(Bloom::decode(hex_bytes(digits))).may_contain(xxh3("k")));
   }
 }
 

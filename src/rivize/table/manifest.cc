@@ -14,7 +14,6 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr uint32_t kMagic = 0x564B4D46;
-constexpr uint32_t kVersion = 1;
 constexpr ByteView kUnifiedTag = "VESKWAL1\x01";
 constexpr uint64_t kMaxFileSize = uint64_t{4} << 30;
 // Each level is at least twice as large as the one above, so no database has as many.
@@ -25,6 +24,16 @@ using Optional = std::optional<T> SstMeta::*;
 
 std::unexpected<Error> corrupt() {
   return fail(Error(Error::Kind::kCorruption, "manifest: corrupt or invalid"));
+}
+
+// The magic, the format and the checksum at the end stay where they are in all formats.
+Result<> check_format(uint32_t found) {
+  if (found == kStoreFormat) return {};
+  return fail(Error(
+      Error::Kind::kInvalidDb,
+      fmt::format("{} version wrote it, in format {}, and only that can read it. This one reads "
+                  "format {}: begin with an empty directory",
+                  found < kStoreFormat ? "an earlier" : "a later", found, kStoreFormat)));
 }
 
 void write(Bytes& out, const std::string& text) { append_sized(out, text); }
@@ -136,7 +145,7 @@ std::string_view wal_layout_name(WalLayout layout) {
 Bytes Manifest::encode() const {
   Bytes out;
   append_le(out, kMagic);
-  append_le(out, kVersion);
+  append_le(out, kStoreFormat);
   append_le(out, next_file);
   append_le(out, last_seq);
   append_varint(out, column_families.size());
@@ -160,7 +169,10 @@ Result<Manifest> Manifest::decode(ByteView bytes) {
   if (load_le<uint32_t>(bytes.data() + body.size()) != crc32(body)) return corrupt();
 
   ByteReader in(body);
-  if (in.fixed<uint32_t>() != kMagic || in.fixed<uint32_t>() != kVersion) return corrupt();
+  if (in.fixed<uint32_t>() != kMagic) return corrupt();
+  const auto format = in.fixed<uint32_t>();
+  if (!in.ok()) return corrupt();
+  TRY(check_format(format));
   Manifest manifest;
   manifest.next_file = in.fixed<uint64_t>();
   manifest.last_seq = in.fixed<uint64_t>();

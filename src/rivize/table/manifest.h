@@ -16,6 +16,11 @@
 
 namespace kelbrant::rivize {
 
+// The format of all that a database holds: the files of the engine, and the keys and rows that the
+// rooms above it store. Whoever writes what older programs would misread raises it
+// (docs/contributing.md). Format 1 was never released.
+inline constexpr uint32_t kStoreFormat = 2;
+
 enum class WalLayout : uint8_t { kPerColumnFamily = 0, kUnified = 1 };
 
 // "PerColumnFamily" or "Unified".
@@ -55,9 +60,10 @@ struct Manifest {
   WalLayout wal_layout = WalLayout::kPerColumnFamily;
 
   Bytes encode() const;
+  // `InvalidDb` if it is of another format, `Corruption` if it is damaged.
   static Result<Manifest> decode(ByteView bytes);
 
-  // The MANIFEST of the database in `dir`; an empty one if there is no such file. `InvalidDb` if
+  // The MANIFEST of the database in `dir`; an empty one if there is no such file. `Corruption` if
   // there are tables or logged commits without it, which a new database would overwrite.
   static Result<Manifest> load(FileSystem& file_system, const std::string& dir);
 

@@ -8,7 +8,7 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr std::string_view kCorrupt = "corruption: manifest: corrupt or invalid";
-const std::string kHeader = "464d4b56 01000000 0100000000000000 0000000000000000";
+const std::string kHeader = "464d4b56 02000000 0100000000000000 0000000000000000";
 
 Bytes sealed(Bytes body) {
   append_le(body, crc32(body));
@@ -24,8 +24,7 @@ Manifest full_manifest() {
 TEST(Manifest, HasItsKnownBytes) {
   const SstMeta on_a_tier{1, 2, 3, 4, 5, 6, 7, "a", "z", {}, "t"};
   const std::pair<Manifest, Bytes> cases[] = {
-      {{.wal_layout = WalLayout::kUnified},
-       hex_bytes("464d4b560100000001000000000000000000000000000000005645534b57414c3101a92b4469")},
+      {{.wal_layout = WalLayout::kUnified}, sealed(hex_bytes(kHeader + "00 5645534b57414c3101"))},
       {{}, sealed(hex_bytes(kHeader + "00"))},
       {{{{"a", "c", {}}}}, sealed(hex_bytes(kHeader + "01 0161 0163 00"))},
       {{{{"a", "c", {on_a_tier}}}},
@@ -57,7 +56,7 @@ TEST(Manifest, AnyDamageIsRefused) {
 TEST(Manifest, ForgedContentIsRefused) {
   const std::string cases[] = {
       kHeader,                                                       // no count
-      "464d4b56 02000000 0100000000000000 0000000000000000 00",      // another version
+      "464d4b56 0200",                                               // cut off
       kHeader + "ffffffffffffffff7f",                                // endless families
       kHeader + "01 0161 00 ffffffffffffffff7f",                     // endless tables
       kHeader + "01 01ff 00 00",                                     // a name that is no text
@@ -69,6 +68,15 @@ TEST(Manifest, ForgedContentIsRefused) {
   for (const std::string& digits : cases) {
     EXPECT_EQ(error_text(Manifest::decode(sealed(hex_bytes(digits)))), kCorrupt) << digits;
   }
+}
+
+TEST(Manifest, OfAnotherFormatIsNotReadAnyFurther) {
+  EXPECT_EQ(
+      error_text(Manifest::decode(sealed(hex_bytes("464d4b56 01000000 ff")))),
+      "invalid database: an earlier version wrote it, in format 1, and only that can read it. "
+      "This one reads format 2: begin with an empty directory");
+  EXPECT_THAT(error_text(Manifest::decode(sealed(hex_bytes("464d4b56 03000000 ff")))),
+              testing::StartsWith("invalid database: a later version wrote it, in format 3"));
 }
 
 TEST(Manifest, APowerCutLeavesTheOldOrTheNewOne) {

@@ -18,7 +18,6 @@ class TableIndex::Loader {
     const uint64_t footer_offset = unread_ - Footer::kSize;
     const Footer footer = TRY(Footer::decode(TRY(read({footer_offset, Footer::kSize}))));
     if (!footer.index.ends_by(footer_offset)) return corrupt_table();
-    index_.flags_ = footer.flags;
     data_limit_ = footer.index.offset;
 
     const bool has_bloom = (footer.flags & Footer::kHasBloom) && footer.bloom.size != 0;

@@ -29,8 +29,6 @@ class TableIndex final : public CacheItem {
   ~TableIndex() override;
 
   const Bloom& bloom() const { return bloom_; }
-  bool has_restarts() const { return flags_ & Footer::kHasRestarts; }
-  bool has_full_value_headers() const { return flags_ & Footer::kFullValueHeaders; }
 
   size_t block_count() const { return blocks_.size(); }
   Extent extent(size_t block) const { return blocks_[block].extent; }
@@ -63,7 +61,6 @@ class TableIndex final : public CacheItem {
   };
 
   const Comparator comparator_;
-  uint8_t flags_ = 0;
   size_t entries_per_block_ = 0;
   Bloom bloom_;
   ByteView prefix_;  // of all separators

@@ -32,6 +32,10 @@ struct HandMadeTable {
     return {offset, file.size() - offset};
   }
 
+  Extent add_data(ByteView entries) {
+    return add_block(Bytes(entries) + hex_bytes("00000000 01000000"));  // one restart point
+  }
+
   static Bytes numbers(std::initializer_list<uint64_t> values) {
     Bytes out;
     for (const uint64_t value : values) append_varint(out, value);
@@ -190,47 +194,15 @@ TEST_F(TableTest, AnEmptyTableHoldsNothing) {
   EXPECT_EQ(must(look_up(*current, "")), std::nullopt);
 }
 
-TEST_F(TableTest, ReadsTheOlderForms) {
-  // No restart points, a value log without lengths, a filter without a hash id, a leaf as the root.
-  Bytes vlog;
-  append_le(vlog, crc32("spilled"));
-  overwrite(kVlog, vlog + "spilled");
-  HandMadeTable table;
-  Bytes entries;
-  append_record(entries, {"a", "inline", 7});
-  append_spilled_record(entries, {"b", "spilled", 8}, 0);
-  const Extent data = table.add_block(entries);
-
-  // 64 bits and one probe, so the bit of a key is the low 6 bits of its hash.
-  Bytes filter = table.numbers({64, 1});
-  const auto bit = [](char key) {
-    return uint64_t{1} << ((0x14650FB0739D0383u ^ key) * 0x100000001B3 % 64);
-  };
-  append_le(filter, bit('a') | bit('b'));
-  const Extent bloom = table.add_block(filter);
-  const Extent root =
-      table.add_block(table.numbers({kLeafNode, 1, 'a', 1, 1, 'b', 8, 0, data.size}));
-  adopt(table.finish({root, bloom, 2, 8, Footer::kHasBloom | Footer::kBtreeIndex}));
-
-  const TestRows rows = {{"a", 7, "inline"}, {"b", 8, "spilled"}};
-  EXPECT_EQ(must(scan(*current)), rows);
-  for (const TestRow& row : rows) EXPECT_EQ(must(look_up(*current, row.key)), row);
-
-  overwrite(kVlog, vlog + "spoiled");
-  reopen();
-  EXPECT_EQ(error_text(look_up(*current, "b")), kCorrupt);
-}
-
 TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
   constexpr uint64_t kHuge = uint64_t{1} << 62;
-  constexpr uint8_t kFlags = Footer::kFullValueHeaders;
   using Table = HandMadeTable;
   const auto with_index = [](ByteView entries, uint8_t flags, auto index) {
     Table table;
-    const Extent data = table.add_block(entries);
+    const Extent data = table.add_data(entries);
     return table.finish({.index = table.add_block(index(data)), .entries = 1, .flags = flags});
   };
-  const auto with_data = [&](ByteView entries, uint8_t flags = Footer::kFullValueHeaders) {
+  const auto with_data = [&](ByteView entries, uint8_t flags = 0) {
     return with_index(entries, flags,
                       [](Extent data) { return Table::numbers({0, 1, 1, 'k', 1, 0, data.size}); });
   };
@@ -247,9 +219,9 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
   };
   const auto with_unindexed_block = [](ByteView entries) {
     Table table;
-    const Extent data = table.add_block(entries);
-    table.add_block(entries);
-    const Extent bloom = table.add_block(Table::numbers({0, 0}));
+    const Extent data = table.add_data(entries);
+    table.add_data(entries);
+    const Extent bloom = table.add_block(Table::numbers({0, 0, 1}));
     const Extent index = table.add_block(Table::numbers({0, 1, 1, 'k', 1, 0, data.size}));
     return table.finish({index, bloom, 2, 1, Footer::kHasBloom});
   };
@@ -263,6 +235,12 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
   must(append_value_record(vlog, Compression::kZstd, Bytes(1000, 'v'), buffer));
   overwrite(kVlog, vlog);
   const Bytes row = Table::numbers({0, 1, 1, 1, 'k', 'v'});
+  const auto with_restarts = [&](ByteView restarts) {
+    Table table;
+    const Extent data = table.add_block(row + Bytes(restarts));
+    const Extent index = table.add_block(Table::numbers({0, 1, 1, 'k', 1, 0, data.size}));
+    return table.finish({.index = index, .entries = 1});
+  };
 
   for (const Bytes& sound : {with_data(row), with_data(spilled(1000, 0)), with_tree(3, 1)}) {
     adopt(sound);
@@ -278,11 +256,10 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
       {"index beyond the file", Table().finish({.index = {0, kHuge}})},
       {"index that wraps around", Table().finish({.index = {~uint64_t{0}, 2}})},
       {"filter beyond the file", Table().finish({.bloom = {0, kHuge}, .flags = Footer::kHasBloom})},
-      {"index without a count",
-       with_index(row, kFlags, [](Extent) { return Table::numbers({0}); })},
-      {"endless index", with_index(row, kFlags, [](Extent) { return Table::numbers({0, kHuge}); })},
+      {"index without a count", with_index(row, 0, [](Extent) { return Table::numbers({0}); })},
+      {"endless index", with_index(row, 0, [](Extent) { return Table::numbers({0, kHuge}); })},
       {"block beyond the file",
-       with_index(row, kFlags, [](Extent) { return Table::numbers({0, 1, 1, 'k', 1, 0, kHuge}); })},
+       with_index(row, 0, [](Extent) { return Table::numbers({0, 1, 1, 'k', 1, 0, kHuge}); })},
       {"node that is its own child",
        with_index(
            row, Footer::kBtreeIndex,
@@ -291,19 +268,14 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
       {"tree of shared nodes", with_tree(12, 100)},
       {"block that the index lacks", with_unindexed_block(row)},
       {"empty block", with_data("")},
-      {"more restart points than bytes", with_data(row + "\xff\xff\xff\xff", Footer::kHasRestarts)},
-      {"entry taken for restart points",
-       with_data(row + Table::numbers({0, 1, 7, 1, 'l', 9, 9, 9, 2, 0, 0, 0}),
-                 Footer::kHasRestarts)},
+      {"more restart points than bytes", with_restarts("\xff\xff\xff\xff")},
       {"key beyond the block", with_data(Table::numbers({0, kHuge, 1, 1, 'k'})), malformed},
       {"sizes that wrap around", with_data(Table::numbers({0, 1, ~uint64_t{0}, 1, 'k'})),
        malformed},
       {"offset cut off", with_data(spilled(1000, 0).substr(0, 13)), malformed},
       {"value beyond the log", with_data(spilled(1000, ~uint64_t{0} - 3))},
       {"value of another size", with_data(spilled(kHuge, 0))},
-      {"old value beyond the log", with_data(spilled(kHuge, 0), 0)},
-      {"unknown flag", with_data(row, Footer::kKnownFlags + 1),
-       "invalid database: sst: written by a later version"},
+      {"unknown flag", with_data(row, 0x10)},
   };
   for (const auto& c : cases) {
     adopt(c.klog);
@@ -338,8 +310,7 @@ TEST_F(TableTest, AnyDamagedByteGivesAnErrorOrTheRightAnswer) {
       ASSERT_TRUE(!found || *found == row) << what;
     }
     // Once, however many reads have failed.
-    const bool may_be_newer = !all && all.error().kind() == Error::Kind::kInvalidDb;
-    ASSERT_TRUE(all || may_be_newer || reported.size() == 1) << what;
+    ASSERT_TRUE(all || reported.size() == 1) << what;
   };
   for (const bool btree : {false, true}) {
     config.btree_index = btree;

@@ -134,9 +134,7 @@ class TableWriter::Impl {
   Result<TableRef> finish(std::optional<uint64_t> created_ns,
                           std::optional<std::string> partition) {
     TRY(flush_block());
-    Footer footer{.entries = meta_.entries,
-                  .max_seq = meta_.max_seq,
-                  .flags = Footer::kHasRestarts | Footer::kFullValueHeaders};
+    Footer footer{.entries = meta_.entries, .max_seq = meta_.max_seq};
     if (config_.bloom_enabled) {
       footer.flags |= Footer::kHasBloom;
       footer.bloom = TRY(write_bloom());

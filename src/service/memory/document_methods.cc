@@ -181,9 +181,6 @@ class Documents {
       node.attributes.insert_or_assign("media_type",
                                        pb::PValue::string_value(document.header.media_type));
       size = document.raw_size;
-      // The group may have stored it when all documents were found by their content alone.
-      const auto earlier = TRY(write.find_node(uuid));
-      if (earlier && graph::Owner::of(node).owns(*earlier)) return {};
       uuid = authz::private_content_node_uuid(content_id, node.group_id);
     }
     const bool is_known = TRY(claim_node(write, uuid, graph::Owner::of(node))).has_value();

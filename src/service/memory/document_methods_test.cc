@@ -128,21 +128,6 @@ TEST_F(DocumentMethods, WhatCanBeGuessedStaysWithItsGroup) {
   EXPECT_EQ(stored(first).node, std::nullopt);
 }
 
-TEST_F(DocumentMethods, AGroupKeepsTheOneThatItHasUnderAnEarlierId) {
-  const auto document = must(upload(node.channel(), "alpha", "yes"));
-  const graph::Uuid16 earlier = Stored::uuid(document, ""), later = Stored::uuid(document, "alpha");
-  pb::NodeRecord record = *stored(document, "alpha").node;
-  record.uuid = earlier.to_bytes();
-  must(node.engine().commit(exec::CommitMode::kBackground,
-                            {.shard_id = node.engine().shard(),
-                             .effects = {pb::Effect::delete_node({.uuid = later.to_bytes()}),
-                                         pb::Effect::put_node(std::move(record))}}));
-  must(upload(node.channel(), "alpha", "yes"));
-  EXPECT_EQ(stored(document, "alpha").node, std::nullopt);
-  EXPECT_EQ(must(upload(node.channel(), "beta", "yes")), document);
-  EXPECT_EQ(stored(document, "beta").node->group_id, "beta");
-}
-
 TEST_F(DocumentMethods, TurnsAreLinkedToWhereTheyComeFrom) {
   const auto told = [&](const std::string& group, const pb::AddDocumentResponse& document) {
     must(node.call(pb::MemoryService::kAddEpisode,

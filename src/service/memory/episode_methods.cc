@@ -54,12 +54,9 @@ class EpisodeRound {
                                                    ByteView content_id, std::string_view group_id) {
     using graph::AclTag;
     const Bytes group_tag = AclTag::group_for(group_id).to_bytes();
-    // The second id is that of older private documents, whose ids did not depend on the group.
-    for (const Uuid16& own :
-         {authz::private_content_node_uuid(content_id, group_id), document.node}) {
-      if (TRY(has_node(own, {group_id, group_tag}))) {
-        return graph::ContentTarget{own, shard_, document.routing_epoch};
-      }
+    const Uuid16 own = authz::private_content_node_uuid(content_id, group_id);
+    if (TRY(has_node(own, {group_id, group_tag}))) {
+      return graph::ContentTarget{own, shard_, document.routing_epoch};
     }
     const AclTag tag{AclTag::Kind::kContent, authz::content_acl_id(content_id)};
     if (TRY(has_node(document.node, {"", tag.to_bytes()}))) {

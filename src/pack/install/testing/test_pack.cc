@@ -32,8 +32,7 @@ TestPack::TestPack(size_t nodes, size_t edges, size_t text_size) {
                             .labels = {"Entity", "Person"},
                             .name = fmt::format("node {}", i),
                             .summary = random_text(random, text_size),
-                            // as older versions exported it
-                            .properties = {{"salience", pb::PackValue::float_value(0.5)}},
+                            .properties = {{"height", pb::PackValue::float_value(0.5)}},
                             .created_at_us = 1,
                             .citation_ids = {citation}});
     sample.citations.push_back({.local_id = citation,

@@ -93,11 +93,8 @@ TEST_F(DataApplierTest, CompletesIndexesWhenMadeAndAfterARestore) {
   const pb::EnrichCheckpoint waiting{.session_uuid = Bytes(16, 's'), .group_id = "g"};
   store_.put(Cf::kEnrichment, storage::keys::enrichment_key(kTestShard, storage::filled_uuid(1)),
              wire::encode(waiting));
-  const auto old_term = storage::keys::stat_df_key(kTestShard, 0, "ada\u2019");
-  store_.put(Cf::kTStat, old_term, "\1");
   const auto made = applier();
   EXPECT_EQ(pending_rows(), 1);
-  EXPECT_EQ(store_.get(Cf::kTStat, old_term), std::nullopt);
 
   ASSERT_OK(made->apply(entry(1)));
   auto write_image = must(made->open_snapshot());

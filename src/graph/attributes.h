@@ -27,8 +27,8 @@ inline bool is_superseded(const pb::NodeRecord& node) {
   return by && !by->kind.null_value();
 }
 
-// Also for a node that was brought back. Batches are applied by this: all replicas must agree, also
-// those of versions that do not know null.
+// Also for a node that was brought back: whoever did that wants to keep it, so nothing but a client
+// may mark it again.
 inline bool has_superseded_mark(const pb::NodeRecord& node) {
   return node.attributes.contains(kSupersededBy);
 }

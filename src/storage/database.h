@@ -20,8 +20,8 @@ namespace kelbrant::storage {
 inline constexpr std::chrono::milliseconds kSyncInterval(
     settings::constant("storage.data_sync_interval_ms"));
 
-// One log for all families, so that a commit is kept or lost whole. An older directory with a log
-// for each family is converted. Failed merges and damaged files are logged on standard error.
+// One log for all families, so that a commit is kept or lost whole. Failed merges are logged on
+// standard error, and so are damaged files.
 rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
                                 uint64_t shared_write_buffer, FileSystem& file_system);
 

@@ -62,7 +62,7 @@ Result<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows&
                                              const Uuid16& element);
 
 // Write the image, as of `applied_index`, into the transaction, and return the number of rows
-// written. `persist_incremental` writes only dirty nodes if an image of this version is stored.
+// written. `persist_incremental` writes only dirty nodes if an image is stored.
 Result<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const VectorIndex& index,
                               uint64_t applied_index);
 Result<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,

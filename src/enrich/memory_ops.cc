@@ -33,6 +33,13 @@ BlockedOn blocked_on_group_lock(std::string reason) {
   return {.kind = Kind::kGroupLock, .reason = std::move(reason)};
 }
 
+BlockedOn blocked_on_build(std::string reason) {
+  return {.kind = Kind::kBuild, .reason = std::move(reason)};
+}
+BlockedOn blocked_on_queue(std::string_view reason) {
+  return {.kind = Kind::kQueue, .reason = std::string(reason)};
+}
+
 std::string state_label(int32_t state) {
   const auto named = enum_values(pb::EnrichState());
   const auto found = std::ranges::find(named, state, &wire::EnumValue::number);
@@ -128,6 +135,18 @@ void MemoryOpRegistry::set_pipeline(pb::PipelineStatusInfo status) {
 std::vector<pb::PipelineStatusInfo> MemoryOpRegistry::pipelines() const {
   const ReadLock lock(pipelines_mutex_);
   return values_of(pipelines_);
+}
+
+void MemoryOpRegistry::set_queue(uint32_t shard, QueueReasons reasons) {
+  auto queue = std::make_shared<const QueueReasons>(std::move(reasons));
+  const WriteLock lock(queues_mutex_);
+  queues_[shard].swap(queue);
+}
+
+std::shared_ptr<const QueueReasons> MemoryOpRegistry::queue(uint32_t shard) const {
+  const ReadLock lock(queues_mutex_);
+  const auto found = queues_.find(shard);
+  return found == queues_.end() ? nullptr : found->second;
 }
 
 void MemoryOpRegistry::set_propagation(pb::ConfigPropagationInfo propagation) {

@@ -11,6 +11,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -27,6 +28,8 @@ using BlockedOn = pb::MemoryOpBlockedOn;
 BlockedOn blocked_on_llm(std::string role);
 BlockedOn blocked_on_proposal(uint32_t group);
 BlockedOn blocked_on_group_lock(std::string reason);
+BlockedOn blocked_on_build(std::string reason);
+BlockedOn blocked_on_queue(std::string_view reason);
 
 // Such as "ENRICH_STATE_PENDING", or the digits of a number that has no name.
 std::string state_label(int32_t state);
@@ -63,6 +66,9 @@ struct MemoryOpTransition {
   BlockedOn blocked_on;  // before the transition
   std::string detail;
 };
+
+// What the turns wait for that are first in their sessions and that nobody works on.
+using QueueReasons = std::unordered_map<graph::Uuid16, std::string_view>;
 
 class MemoryOpSink {
  public:
@@ -104,6 +110,10 @@ class MemoryOpRegistry {
   void set_pipeline(pb::PipelineStatusInfo status) EXCLUDES(pipelines_mutex_);
   std::vector<pb::PipelineStatusInfo> pipelines() const EXCLUDES(pipelines_mutex_);
 
+  // As the last look at the queue of a shard has found them. Null before the first.
+  void set_queue(uint32_t shard, QueueReasons reasons) EXCLUDES(queues_mutex_);
+  std::shared_ptr<const QueueReasons> queue(uint32_t shard) const EXCLUDES(queues_mutex_);
+
   void set_propagation(pb::ConfigPropagationInfo propagation) EXCLUDES(propagations_mutex_);
   std::optional<pb::ConfigPropagationInfo> propagation(uint32_t shard) const
       EXCLUDES(propagations_mutex_);
@@ -117,6 +127,8 @@ class MemoryOpRegistry {
   std::unordered_map<graph::Uuid16, MemoryOp> ops_ GUARDED_BY(ops_mutex_);
   mutable SharedMutex pipelines_mutex_;
   std::map<uint32_t, pb::PipelineStatusInfo> pipelines_ GUARDED_BY(pipelines_mutex_);
+  mutable SharedMutex queues_mutex_;
+  std::map<uint32_t, std::shared_ptr<const QueueReasons>> queues_ GUARDED_BY(queues_mutex_);
   mutable SharedMutex propagations_mutex_;
   std::map<uint32_t, pb::ConfigPropagationInfo> propagations_ GUARDED_BY(propagations_mutex_);
 };

@@ -44,6 +44,18 @@ constinit RateLimit unknown_state_lines(20'000'000);
 
 constexpr int64_t kMaxWaitUs = 5'000'000;
 
+// What operators read of a turn that waits.
+constexpr std::string_view kWaitsForThread = "a free thread";
+constexpr std::string_view kWaitsForAttempt = "the next attempt";
+constexpr std::string_view kWaitsForCap =
+    "other sessions of its group, of which KELBRANT_ENRICH_GROUP_LANE_CAP allows no more at a time";
+constexpr std::string_view kWaitsForCall = "other sessions of its group, to share a call";
+constexpr std::string_view kWaitsForBatch =
+    "more turns of its group, as KELBRANT_ENRICH_SCHEDULE is batch";
+constexpr std::string_view kIsLeftOut =
+    "another node, as KELBRANT_ENRICH_GROUP_PREFIX leaves out its group here";
+constexpr std::string_view kWaitsForVersion = "a newer version of this program";
+
 int64_t ms_since(steady_clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count();
 }
@@ -119,6 +131,7 @@ Result<size_t> EnrichmentPool::sweep() {
   const steady_clock::time_point start = steady_clock::now();
   const AtWork at_work = recall_work();
   const int64_t now_us = worker_->now_us();
+  queue_.clear();
   std::vector<Episode> lanes = TRY(leasable_lanes(at_work, now_us));
   const size_t count = lanes.size();
   const BatchSchedule* batch = settings_.schedule.batch();
@@ -129,6 +142,7 @@ Result<size_t> EnrichmentPool::sweep() {
              worker_->engine().shard(), count, work.size(), at_work.sessions.size(),
              ms_since(start));
   }
+  worker_->tell_queue(std::move(queue_));
   const size_t units = at_work.sessions.size() + work.size();
   if (units == 0) last_begun_.clear();
   if (!work.empty()) threads_.hand_out(std::move(work));
@@ -150,8 +164,12 @@ EnrichmentPool::AtWork EnrichmentPool::recall_work() {
 }
 
 Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_work, int64_t now_us) {
-  std::vector<graph::PendingFrontier> frontier =
-      TRY(lanes_.pending_frontier(settings_.group_prefix));
+  std::vector<graph::PendingFrontier> frontier = TRY(lanes_.pending_frontier());
+  std::erase_if(frontier, [&](const graph::PendingFrontier& row) {
+    const bool is_ours = row.group_id.starts_with(settings_.group_prefix);
+    if (!is_ours) queue_.emplace(row.episode, kIsLeftOut);
+    return !is_ours;
+  });
   // The schedule "batch" flushes a group as a whole, and once at a time.
   const auto is_at_work = [&](const Episode& episode) {
     return settings_.schedule.batch()
@@ -169,9 +187,11 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
     Episode episode(row.episode, std::move(row.checkpoint));
     const pb::EnrichState state = episode.second.state;
     if (is_at_work(episode)) continue;
+    std::string_view& waits_for = queue_[episode.first];
     if (state < kPending || state > kFailed) {
       // Only the newer version that has written such a state knows what comes next.
       ++dropped.state;
+      waits_for = kWaitsForVersion;
       if (unknown_state_lines.pass(now_us)) {
         log_line(
             "enrichment sweep (shard {}): enrichment checkpoint has an unknown state "
@@ -182,9 +202,11 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
       ++dropped.mode;
     } else if (worker_->is_held(episode, now_us)) {
       ++dropped.lease;
+      waits_for = kWaitsForAttempt;
       const int64_t due_us = episode.second.lease->expires_at_us;
       next_due_us_ = std::min(next_due_us_.value_or(due_us), due_us);
     } else {
+      waits_for = kWaitsForThread;
       lanes.push_back(std::move(episode));
     }
   }
@@ -207,7 +229,9 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
   if (settings_.group_lane_cap > 0 && !settings_.schedule.batch()) {
     auto taken = at_work.groups;
     std::erase_if(lanes, [&](const Episode& episode) {
-      return ++taken[group_of(episode)] > settings_.group_lane_cap;
+      const bool is_beyond = ++taken[group_of(episode)] > settings_.group_lane_cap;
+      if (is_beyond) queue_[episode.first] = kWaitsForCap;
+      return is_beyond;
     });
   }
   return lanes;
@@ -253,8 +277,7 @@ void EnrichmentPool::take_turns(std::vector<Episode>& lanes, const AtWork& at_wo
 // --- Schedule "stream" ---
 
 // In the order of the lanes. Sessions that share an extraction take the place of the first of them.
-std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes,
-                                                const AtWork& at_work) const {
+std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes, const AtWork& at_work) {
   using Extraction = std::pair<std::string, pb::EnrichState>;  // of a group, and its target
   std::list<LaneWork> works;
   std::map<Extraction, LaneWork*> extractions;
@@ -274,10 +297,16 @@ std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes,
   }
   // An extraction with room left waits for the sessions that can soon share the call.
   std::erase_if(works, [&](const LaneWork& work) {
-    return work.episodes.size() < settings_.batch_size &&
-           to_come.contains({work.group_id(), target_of(work.episodes[0])});
+    const bool waits = work.episodes.size() < settings_.batch_size &&
+                       to_come.contains({work.group_id(), target_of(work.episodes[0])});
+    if (waits) tell_wait(work.episodes, kWaitsForCall);
+    return waits;
   });
   return works;
+}
+
+void EnrichmentPool::tell_wait(std::span<const Episode> episodes, std::string_view waits_for) {
+  for (const auto& [episode, checkpoint] : episodes) queue_[episode] = waits_for;
 }
 
 void EnrichmentPool::run(LaneWork& work) {
@@ -373,6 +402,7 @@ Result<std::list<LaneWork>> EnrichmentPool::batch_work(const BatchSchedule& sche
       continue;
     }
     deferred.push_back(&group);
+    tell_wait(group.episodes, kWaitsForBatch);
     if (group.deadline_us == 0 || group.pending == 0) continue;
     const int64_t due_us = now_us + (group.deadline_us - group.waited_us);
     next_due_us_ = std::min(next_due_us_.value_or(due_us), due_us);

@@ -21,6 +21,7 @@
 #include <set>
 #include <span>
 #include <string>
+#include <string_view>
 #include <unordered_map>
 #include <unordered_set>
 #include <utility>
@@ -63,7 +64,9 @@ class EnrichmentPool {
   // The episodes that can be worked on, one for each session, in the order in which they should be.
   Result<std::vector<Episode>> leasable_lanes(const AtWork& at_work, int64_t now_us);
   void take_turns(std::vector<Episode>& lanes, const AtWork& at_work) const;
-  std::list<LaneWork> stream_work(std::vector<Episode> lanes, const AtWork& at_work) const;
+  std::list<LaneWork> stream_work(std::vector<Episode> lanes, const AtWork& at_work);
+
+  void tell_wait(std::span<const Episode> episodes, std::string_view waits_for);
 
   void run(LaneWork& work) EXCLUDES(progress_mutex_);
   // How many episodes have moved on since the last call, or the first error.
@@ -96,6 +99,7 @@ class EnrichmentPool {
   const EnrichSettings settings_;
   const std::shared_ptr<Alarm> alarm_;
   graph::PendingLanes lanes_;
+  QueueReasons queue_;  // of the sweep under way, for operators
   std::optional<int64_t> next_due_us_;
   std::chrono::nanoseconds rest_{};                       // before the next sweep
   uint64_t begun_ = 0;                                    // units of work, so far

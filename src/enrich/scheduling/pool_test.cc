@@ -6,6 +6,7 @@
 #include <thread>
 
 #include "base/testing/test.h"
+#include "enrich/scheduling/queue_view.h"
 #include "enrich/scheduling/testing/waiting_shard.h"
 #include "storage/testing/samples.h"
 
@@ -63,6 +64,50 @@ TEST_F(PoolTest, TakesTheGroupsInTurn) {
     EXPECT_EQ(must(pool.poll_once()), 0u);
     EXPECT_EQ(asked_groups(kContextRetrieved), before + order);
     clock.advance(seconds(8));
+  }
+}
+
+TEST(PoolQueue, TellsWhatTurnsWaitFor) {
+  const std::string earlier = "an earlier turn of its session";
+  const struct {
+    EnrichSettings settings;
+    std::vector<std::string> reasons;  // of the turns that nobody works on
+  } cases[] = {
+      {{.max_lanes = 1, .batch_size = 1}, {earlier, "a free thread", earlier}},
+      {{.group_lane_cap = 1, .batch_size = 1},
+       {earlier,
+        "other sessions of its group, of which KELBRANT_ENRICH_GROUP_LANE_CAP allows no more at a "
+        "time",
+        earlier}},
+      {{.schedule = BatchSchedule{}},
+       {"more turns of its group, as KELBRANT_ENRICH_SCHEDULE is batch", earlier,
+        "more turns of its group, as KELBRANT_ENRICH_SCHEDULE is batch", earlier}},
+      {{.group_prefix = "x"},
+       {"another node, as KELBRANT_ENRICH_GROUP_PREFIX leaves out its group here", earlier,
+        "another node, as KELBRANT_ENRICH_GROUP_PREFIX leaves out its group here", earlier}},
+  };
+  for (const auto& [settings, expected] : cases) {
+    WaitingShard waiting;
+    for (const char* session : {"s", "t"}) {
+      for (const char* text : {"one", "two"}) waiting.add_turn("g", session, text);
+    }
+    std::vector<std::string> reasons;
+    const auto look = [&] {
+      if (!reasons.empty()) return;
+      for (const MemoryOp& op :
+           must(first_in_queue(*waiting.shard.engine(), *waiting.ops, "g", 10))) {
+        EXPECT_EQ(op.state, static_cast<int32_t>(kPending));
+        reasons.push_back(op.blocked_on.reason);
+      }
+    };
+    waiting.stages->on_run = [&](auto&) -> Result<> {
+      look();
+      return fail(stage_failed("not now"));
+    };
+    EnrichmentPool pool(waiting.make_worker(), settings);
+    EXPECT_EQ(must(pool.poll_once()), 0u);
+    look();
+    EXPECT_EQ(reasons, expected);
   }
 }
 

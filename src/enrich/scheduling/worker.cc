@@ -392,6 +392,10 @@ void EnrichmentWorker::record_op(const Uuid16& episode, const pb::EnrichCheckpoi
                            now_us());
 }
 
+void EnrichmentWorker::tell_queue(QueueReasons reasons) const {
+  if (with_.memory_ops) with_.memory_ops->set_queue(engine().shard(), std::move(reasons));
+}
+
 void EnrichmentWorker::forget_lost_operations() {
   if (!with_.memory_ops) return;
   // Taken before `txn`, which therefore has the episode of each operation, unless it was wiped.

@@ -93,6 +93,9 @@ class EnrichmentWorker {
   // it waited for the next stage, or another node leads the shard by now.
   void forget_lost_operations() EXCLUDES(outages_mutex_);
 
+  // Notes in `memory_ops` what keeps episodes from being taken up.
+  void tell_queue(QueueReasons reasons) const;
+
   // Whether a lease keeps the episode from being taken up now.
   bool is_held(const Episode& episode, int64_t now_us) const EXCLUDES(outages_mutex_);
 

@@ -87,14 +87,13 @@ Result<uint64_t> rebuild_pending(const Store& store, uint32_t shard) {
   return retry_conflicts([&] { return try_rebuild(store, shard); });
 }
 
-Result<std::vector<PendingFrontier>> PendingLanes::pending_frontier(std::string_view group_prefix) {
+Result<std::vector<PendingFrontier>> PendingLanes::pending_frontier() {
   TRY(catch_up(1));
   std::vector<PendingFrontier> frontier;
   frontier.reserve(lanes_.size());
   for (const auto& [prefix, lane] : lanes_) {
     if (!lane.checkpoint) continue;
     auto checkpoint = TRY(wire::decode<pb::EnrichCheckpoint>(*lane.checkpoint));
-    if (!checkpoint.group_id.starts_with(group_prefix)) continue;
     frontier.push_back({checkpoint.group_id, checkpoint.session_uuid, std::move(checkpoint),
                         lane.first.episode, lane.first.seq});
   }

@@ -63,11 +63,12 @@ class PendingLanes {
  public:
   PendingLanes(const Store& store, uint32_t shard) : store_(store), shard_(shard) {}
 
-  // One entry for each lane whose group begins with `group_prefix`, ordered by the group's hash and
-  // then by session. A lane begins at its first row that still has a checkpoint.
-  Result<std::vector<PendingFrontier>> pending_frontier(std::string_view group_prefix = {});
+  // One entry for each lane, ordered by the group's hash and then by session. A lane begins at its
+  // first row that still has a checkpoint.
+  Result<std::vector<PendingFrontier>> pending_frontier();
 
-  // The same lanes with their lengths, counted up to `cap` but at least to 1.
+  // The lanes whose group begins with `group_prefix`, with their lengths, counted up to `cap` but at
+  // least to 1.
   Result<std::vector<PendingBacklog>> pending_backlog(std::string_view group_prefix, uint64_t cap);
 
  private:

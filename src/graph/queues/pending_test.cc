@@ -72,9 +72,9 @@ class Pending : public ShardTest {
   }
 
   // "group/session/seq" of each lane's first episode.
-  std::vector<std::string> frontier(std::string_view group_prefix = {}) {
+  std::vector<std::string> frontier() {
     std::vector<std::string> firsts;
-    for (const PendingFrontier& first : must(lanes->pending_frontier(group_prefix))) {
+    for (const PendingFrontier& first : must(lanes->pending_frontier())) {
       const auto session = static_cast<uint8_t>(first.session_uuid.at(0));
       EXPECT_EQ(first.episode, (Episode{session, first.seq}.uuid()));
       EXPECT_EQ(first.checkpoint.group_id, first.group_id);
@@ -285,9 +285,8 @@ TEST_F(Pending, APrefixSelectsGroups) {
   for (const Episode& episode : {Episode{1, 0, "tea"}, {2, 0, "team"}, {3, 0, "team-b"}}) {
     ASSERT_OK(write(episode));
   }
-  EXPECT_THAT(frontier("team"), testing::UnorderedElementsAre("team/2/0", "team-b/3/0"));
   EXPECT_THAT(backlog(9, "team"), ElementsAre(1, 1));
-  EXPECT_THAT(frontier("x"), IsEmpty());
+  EXPECT_THAT(backlog(9, "x"), IsEmpty());
 }
 
 TEST_F(Pending, AKeyOfAnotherShapeFailsBothReaders) {

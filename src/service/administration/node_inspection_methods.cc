@@ -1,8 +1,9 @@
 // The cluster as a node sees it, and what the node is working on. Consoles poll these methods, so
-// they answer from memory, except for the trace of an operation.
+// they answer from memory, or with few reads.
 
 #include <algorithm>
 #include <functional>
+#include <iterator>
 #include <map>
 #include <memory>
 #include <optional>
@@ -13,6 +14,7 @@
 #include "base/clock.h"
 #include "edge/metrics.h"
 #include "enrich/memory_ops.h"
+#include "enrich/scheduling/queue_view.h"
 #include "graph/apply/marker.h"
 #include "index/vector/registry.h"
 #include "inference/role_registry.h"
@@ -41,7 +43,7 @@ pb::MemoryOpInfo memory_op_info(MemoryOp op, int64_t now_us) {
           .attempt = op.attempt,
           .created_us = op.created_us,
           .updated_us = op.updated_us,
-          .age_us = now_us - op.created_us,
+          .age_us = op.created_us == 0 ? 0 : now_us - op.created_us,
           .blocked_on = std::move(op.blocked_on),
           .error = std::move(op.error)};
 }
@@ -149,7 +151,14 @@ class NodeInspection {
       const edge::Call&, const pb::GetMemoryOpsRequest& request) const {
     const int64_t now_us = Clock::system().now_us();
     pb::MemoryOpsSnapshot reply{.now_us = now_us};
-    for (MemoryOp& op : operations_->snapshot()) {
+    std::vector<MemoryOp> operations = operations_->snapshot();
+    for (const auto& engine : coordinator_->owner_shard_engines()) {
+      constexpr size_t kMostWaiting = 100;
+      if (!engine->applier().is_leader()) continue;
+      auto queue = enrich::first_in_queue(*engine, *operations_, request.group_id, kMostWaiting);
+      if (queue) std::ranges::move(*queue, std::back_inserter(operations));
+    }
+    for (MemoryOp& op : operations) {
       if (!request.group_id.empty() && op.group_id != request.group_id) continue;
       if (request.kind != pb::MemoryOpKind::kUnspecified && op.kind != request.kind) continue;
       if (request.only_blocked && op.blocked_on.kind == pb::MemoryOpBlockedKind::kNone) continue;

@@ -29,6 +29,8 @@ function waitsFor(on: MemoryOpBlockedOn | undefined): string {
       return `an earlier turn of the group${on.reason && ` (${on.reason})`}`;
     case Blocked.BUILD:
       return `its models: ${on.reason}`;
+    case Blocked.QUEUE:
+      return on.reason;
     default:
       return "nothing";
   }

@@ -2,6 +2,7 @@
 
 #include "edge/routes.h"
 
+#include <deque>
 #include <future>
 #include <latch>
 #include <stop_token>
@@ -185,6 +186,58 @@ TEST(Routes, AWriterMayOutliveTheServer) {
   EXPECT_TRUE(feed.writer->call().stop_token().stop_requested());
   feed.writer->send_headers();
   EXPECT_EQ(feed.writer->try_send({}), Offer::kClosed);
+}
+
+TEST(Routes, AnotherThreadMayAnswerAUnaryCall) {
+  Mutex mutex;
+  std::deque<Writer<Answer>> open;
+  const auto take = [&] {
+    EXPECT_TRUE(eventually([&] { return MutexLock(mutex), !open.empty(); }));
+    const MutexLock lock(mutex);
+    Writer<Answer> writer = std::move(open.front());
+    open.pop_front();
+    return writer;
+  };
+  Routes routes;
+  routes.add_raw(kAsk.path, CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
+    TRY(Reader<Question>(call).next());
+    TRY(call.keep(20 << 20));
+    const MutexLock lock(mutex);
+    open.emplace_back(call);
+    return {};
+  });
+  TestPort port({.memory = std::make_shared<Ledger>(64 << 20)}, std::move(routes));
+  RawHttp2 client(port.address());
+  const auto ask = [&] {
+    const uint32_t call = client.open(kAsk.path);
+    client.send_all(call, question(""));
+    return call;
+  };
+  const uint32_t first = ask();
+  std::optional<Writer<Answer>> writer = take();
+  // What the first call keeps still counts.
+  const uint32_t second = ask();
+  EXPECT_TRUE(client.sync());
+  EXPECT_TRUE((MutexLock(mutex), open.empty()));
+  EXPECT_OK(writer->send({"late"}));
+  writer.reset();
+  EXPECT_EQ(client.await_end(first).status(), "0");
+  EXPECT_EQ(client[first].body, answer("late"));
+
+  writer = take();
+  writer->finish(not_found("no"));
+  writer.reset();
+  EXPECT_EQ(client.await_end(second).status(), "5 no");
+
+  const uint32_t forgotten = ask();
+  writer = take();
+  writer.reset();
+  EXPECT_THAT(client.await_end(forgotten).status(), StartsWith("13 "));
+
+  ask();
+  writer = take();
+  port.stop();
+  EXPECT_THAT(error_text(writer->send({"too late"})), StartsWith("CANCELLED"));
 }
 
 TEST(Routes, HandlersThatBlockDoNotWaitForEachOther) {

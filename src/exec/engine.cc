@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <iterator>
 #include <utility>
 
 #include <fmt/core.h>
@@ -24,6 +25,7 @@
 #include "settings/startup.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/uuid.h"
+#include "wire/codec.h"
 
 namespace kelbrant::exec {
 
@@ -38,6 +40,15 @@ WriteGate::Mode gate_mode(CommitMode mode) {
 
 Error barrier_failed(std::string_view why) {
   return {Error::kUnavailable, fmt::format("linearizable read barrier failed: {}", why)};
+}
+
+// Whether the batch writes no more than is in it, and nobody will ask for its own reply. Several such
+// can be one entry of the log: what each may do does not depend on the others.
+bool writes_only_itself(const pb::EffectsBatch& batch) {
+  return batch.request_id.empty() &&
+         std::ranges::all_of(batch.effects, [](const pb::Effect& effect) {
+           return effect.op.append_session_message() || effect.op.put_enrichment();
+         });
 }
 
 }  // namespace
@@ -334,17 +345,37 @@ std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mo
       return answers;
     }
 
-    std::vector<pb::EffectsBatch> batches;
+    // Others wait until the whole run is on the disk.
+    constexpr uint64_t kMostBytes = 4 << 20;
+    // A larger entry saves nothing, and may be more than other members take.
+    constexpr uint64_t kMostJoined = 256 << 10;
+    std::vector<pb::EffectsBatch> entries;
+    std::vector<size_t> places;  // of the batches in `entries`
+    uint64_t bytes = 0;
+    uint64_t joined = 0;  // bytes of the last entry, if others may join it
     std::optional<Error> failure;
-    while (auto batch = next()) {
+    while (bytes < kMostBytes) {
+      std::optional<Result<pb::EffectsBatch>> batch = next();
+      if (!batch) break;
       const Result<> checked = *batch ? Result<>(preflight(**batch)) : fail(batch->error());
       if (!checked) {
         failure = checked.error();
         break;
       }
-      batches.push_back(*std::move(*batch));
+      const uint64_t size = wire::encoded_size(**batch);
+      bytes += size;
+      const bool may_join = writes_only_itself(**batch);
+      if (may_join && joined > 0 && joined + size <= kMostJoined) {
+        std::ranges::move((*batch)->effects, std::back_inserter(entries.back().effects));
+        joined += size;
+      } else {
+        entries.push_back(**std::move(batch));
+        joined = may_join ? size : 0;
+      }
+      places.push_back(entries.size() - 1);
     }
-    answers = propose(batches, *term);
+    const std::vector<Result<ApplyReply>> outcomes = propose(entries, *term);
+    for (const size_t place : places) answers.push_back(outcomes[place]);
     if (failure) answers.push_back(fail(*std::move(failure)));
   }
 

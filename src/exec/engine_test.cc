@@ -269,15 +269,15 @@ TEST_F(EngineTest, QueuedCommitsBuildOnEachOther) {
     for (int caller = 0; caller < kCallers; ++caller) {
       callers.emplace_back([&, caller] {
         for (int i = 0; i < kCommits; ++i) {
-          const auto added = queue.commit(
-              {}, [&](Numbers& round) -> Result<std::pair<pb::EffectsBatch, uint64_t>> {
-                const uint64_t number = round.next++;
-                if (i % 5 == caller % 5) return fail(type_error("changed its mind"));
-                return std::pair(batch(node(number, "N")), number);
-              });
-          if (added) {
+          uint64_t number = 0;
+          const auto add = [&](Numbers& round) -> Result<std::optional<pb::EffectsBatch>> {
+            number = round.next++;
+            if (i % 5 == caller % 5) return fail(type_error("changed its mind"));
+            return batch(node(number, "N"));
+          };
+          if (queue.commit({}, add)) {
             MutexLock lock(mutex);
-            given.push_back(added->second);
+            given.push_back(number);
           }
         }
       });

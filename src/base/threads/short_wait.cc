@@ -26,11 +26,12 @@ ShortWait::ShortWait() : short_until_(steady_clock::now() + kShort) {}
 
 ShortWait::~ShortWait() { last_wait_was_short = steady_clock::now() < short_until_; }
 
-// Leaves half of the cores to real work, however many threads wait. It yields, because the thread
-// that it waits for may need this very core.
+// With eight cores, all five threads that a write passes through may poll. The others are left to
+// real work, however many threads wait. It yields, because the thread that it waits for may need
+// this very core.
 void ShortWait::poll(FunctionRef<bool()> condition, Instant deadline) const {
   if (!last_wait_was_short) return;
-  static const int most_pollers = usable_cores() / 2;
+  static const int most_pollers = usable_cores() * 5 / 8;
   static std::atomic<int> pollers = 0;
   if (++pollers <= most_pollers) {
     const Instant end = std::min(short_until_, deadline);

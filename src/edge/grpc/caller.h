@@ -47,13 +47,15 @@ struct Caller {
   JobBatch& jobs;
   Peer peer;
 
+  const EventLoop::Waker waker{loop.waker()};
+
   uint64_t received = 0;  // bytes of requests
 
   // Bytes of requests that the gate has not let pass yet. Beyond `kMaxAtGate` the connection is not
   // read: the gate needs none of them.
   size_t at_gate = 0;
 
-  // A call counts here until its gate or handler has ended, even if it was reset long before.
+  // A call counts here for as long as it is worked on, even if it was reset long before.
   Quota working{loop, kMaxCallsPerConnection};
 
   // The worker threads that its calls hold, by kind (see `ThreadLimits`).

@@ -46,7 +46,7 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       carrier_(&carrier),
       response_(request_, caller_->dispatcher.origins()),
       target_(caller_->dispatcher.find(request_.path)),
-      call_(caller_->loop, *this, request_, caller_->peer, *target_.route, inbox_rules()),
+      call_(caller_->waker, *this, request_, caller_->peer, *target_.route, inbox_rules()),
       window_(caller_->loop, *this),
       thread_(*caller_, *this),
       deadline_(caller_->loop, [this] { expire(); }),

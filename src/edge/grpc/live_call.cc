@@ -114,7 +114,7 @@ std::shared_ptr<RawCall> LiveCall::hold() {
 
 void LiveCall::drop_hold() {
   MutexLock lock(mutex_);
-  if (--holds_ == 0 && !working_) settle(Status());
+  if (--holds_ == 0 && !working_) end_work();
 }
 
 void LiveCall::receive(ByteView body) {
@@ -150,7 +150,7 @@ LiveCall::News LiveCall::poll(Outbox* collect_into) {
                        .awaited = readers_ > 0,
                        .broken = inbox_.error().has_value(),
                        .partial = inbox_.partial()},
-            .working = working_,
+            .working = working_ || (holds_ > 0 && !route_.streams_replies()),
             .headers_due = headers_due_,
             .finished = status_.has_value()};
     if (collect_into != nullptr) news.end = status_;
@@ -184,15 +184,21 @@ void LiveCall::end_gate(Result<> verdict) {
 }
 
 void LiveCall::end_handler(Result<> outcome) {
-  memory_.release();
   MutexLock lock(mutex_);
   working_ = false;
-  if (!outcome) {
-    settle(std::move(outcome).error());
-  } else if (holds_ == 0) {
-    settle(Status());
-  } else {
-    headers_due_ = true;
+  if (!outcome) settle(std::move(outcome).error());
+  if (holds_ == 0) return end_work();
+  if (!route_.streams_replies()) return;
+  headers_due_ = true;
+  notify();
+}
+
+// Neither the handler nor anybody else has the call any more.
+void LiveCall::end_work() {
+  memory_.release();
+  if (!status_) {
+    const bool lacks_reply = !route_.streams_replies() && !headers_due_;
+    settle(lacks_reply ? internal("The call was not answered.") : Status());
   }
   notify();
 }

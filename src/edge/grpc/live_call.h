@@ -39,14 +39,14 @@ class LiveCall final : public RawCall {
 
   struct News {
     Intake intake;
-    bool working = false;       // a gate or a handler has the call
+    bool working = false;       // a gate or a handler has the call, or others owe its one reply
     bool headers_due = false;   // the handler wants the response to begin
     bool finished = false;      // the status is settled
     std::optional<Status> end;  // the status, once all replies before it were collected
   };
 
   // `owner` is the exchange that holds this object.
-  LiveCall(EventLoop& loop, Actor& owner, const RequestHead& head, const Peer& peer,
+  LiveCall(const EventLoop::Waker& loop, Actor& owner, const RequestHead& head, const Peer& peer,
            const Route& route, Inbox::Rules rules)
       : loop_(loop),
         owner_(owner),
@@ -95,14 +95,15 @@ class LiveCall final : public RawCall {
   Status ended_error() const REQUIRES(mutex_);
   void settle(Status status) REQUIRES(mutex_);
   void drop_hold();
+  void end_work() REQUIRES(mutex_);
   void notify() REQUIRES(mutex_);
 
-  // A held call may outlive the loop and the route, so once the status is settled, only a running
-  // gate or handler may use them.
-  EventLoop& loop_;
+  const EventLoop::Waker& loop_;
   Actor& owner_;
   const RequestHead& head_;
   const Peer& peer_;
+  // A held call may outlive the route, so once the status is settled, only a running handler may
+  // use it.
   const Route& route_;
   std::shared_ptr<Account> account_;
   RequestMemory memory_;

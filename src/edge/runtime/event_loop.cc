@@ -46,9 +46,14 @@ class EventLoop::Core {
 
   explicit Core(std::string thread_name) : thread_(std::move(thread_name), [this] { run(); }) {}
 
-  ~Core() {
+  void end() {
     context_.stop();
     thread_.join();
+    woken_.clear();
+    Actors dropped;
+    MutexLock lock(mutex_);
+    has_ended_ = true;
+    dropped.swap(mailbox_);
   }
 
   Executor executor() { return context_.get_executor(); }
@@ -57,6 +62,7 @@ class EventLoop::Core {
     if (current == this) return woken_.push_back(std::move(actor));
     {
       MutexLock lock(mutex_);
+      if (has_ended_) return;
       mailbox_.push_back(std::move(actor));
       if (mailbox_.size() > 1) return;
     }
@@ -124,14 +130,17 @@ class EventLoop::Core {
 
   Mutex mutex_;
   Actors mailbox_ GUARDED_BY(mutex_);  // woken by other threads
+  bool has_ended_ GUARDED_BY(mutex_) = false;
 
   Thread thread_;
 };
 
 EventLoop::EventLoop(std::string thread_name)
-    : core_(std::make_unique<Core>(std::move(thread_name))) {}
+    : core_(std::make_shared<Core>(std::move(thread_name))) {}
 
-EventLoop::~EventLoop() = default;
+EventLoop::~EventLoop() { core_->end(); }
+
+void EventLoop::Waker::wake(std::shared_ptr<Actor> actor) const { core_->wake(std::move(actor)); }
 
 void EventLoop::wake(std::shared_ptr<Actor> actor) { core_->wake(std::move(actor)); }
 

@@ -9,6 +9,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <utility>
 
 #include "base/files/file.h"
 #include "edge/runtime/socket.h"
@@ -28,9 +29,25 @@ class Actor : public std::enable_shared_from_this<Actor> {
 };
 
 class EventLoop {
+  class Core;
+
  public:
+  // Wakes actors for those who may outlive the loop: then it does nothing.
+  class Waker {
+   public:
+    void wake(std::shared_ptr<Actor> actor) const;
+
+   private:
+    friend class EventLoop;
+    explicit Waker(std::shared_ptr<Core> core) : core_(std::move(core)) {}
+
+    std::shared_ptr<Core> core_;
+  };
+
   explicit EventLoop(std::string thread_name);
   ~EventLoop();
+
+  Waker waker() const { return Waker(core_); }
 
   // These three may be used from any thread. Actors act in the order in which they were woken.
   void wake(std::shared_ptr<Actor> actor);
@@ -43,9 +60,8 @@ class EventLoop {
  private:
   friend class Timer;
   friend class SocketWatch;
-  class Core;
 
-  std::unique_ptr<Core> core_;
+  const std::shared_ptr<Core> core_;
 };
 
 // Calls back on its loop. It is used there, and may be destroyed elsewhere if it is not set.

@@ -108,34 +108,31 @@ bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
 Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> episodes,
                                                      Build build) {
   std::vector<Episode> written;
-  enum class Outcome : uint8_t { kBuilt, kRefused, kNothingLeft, kMustWait } outcome{};
-  const auto build_in = [&](Round& round) -> Result<pb::EffectsBatch> {
+  enum class Outcome : uint8_t { kBuilt, kRefused, kMustWait } outcome{};
+  const auto build_in = [&](Round& round) -> Result<std::optional<pb::EffectsBatch>> {
+    outcome = Outcome::kRefused;
     std::vector<Episode> stored = TRY(round.read(episodes));
-    written.clear();
-    outcome = stored.empty() ? Outcome::kNothingLeft : Outcome::kRefused;
-    if (stored.empty()) return fail(Error(Error::kAborted, "no episode is left to work on"));
-    Result<pb::EffectsBatch> batch = build(round, std::move(stored), now_us());
-    if (!batch) return batch;
-    if (!round.admit(*batch)) {
+    if (stored.empty()) return std::nullopt;
+    pb::EffectsBatch batch = TRY(build(round, std::move(stored), now_us()));
+    if (!round.admit(batch)) {
       outcome = Outcome::kMustWait;
       return fail(Error(Error::kAborted, "what the batch depends on is being written"));
     }
     outcome = Outcome::kBuilt;
-    for (const pb::Effect& effect : batch->effects) {
+    for (const pb::Effect& effect : batch.effects) {
       const pb::PutEnrichment* put = effect.op.put_enrichment();
       if (put) written.emplace_back(*Uuid16::from_bytes(put->episode_uuid), *put->checkpoint);
     }
     return batch;
   };
 
-  const auto commit = [&] {
+  Result<> committed;
+  do {
     outcome = Outcome::kBuilt;  // it may fail before it builds anything
-    return commits_.commit({}, build_in);
-  };
-  auto committed = commit();
-  while (outcome == Outcome::kMustWait) committed = commit();
+    committed = commits_.commit({}, build_in);
+  } while (outcome == Outcome::kMustWait);
   if (!committed && outcome == Outcome::kRefused) return fail(committed.error());
-  if (!committed && outcome == Outcome::kBuilt) return fail(commit_failed(committed.error()));
+  if (!committed) return fail(commit_failed(committed.error()));
   for (const auto& [episode, known] : episodes) {
     if (std::ranges::find(written, episode, &Episode::first) != written.end()) continue;
     end_outage(episode);

@@ -5,7 +5,6 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
-#include "enrich/stages/changes.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
 #include "graph/builtins/names.h"
@@ -66,17 +65,11 @@ Result<> write_review(GraphChanges& changes, const Uuid16& uuid, const ReviewPla
   return {};
 }
 
-Result<pb::EffectsBatch> review_batch(const graph::Store& store, uint32_t shard, const Uuid16& uuid,
-                                      const ReviewPlan& plan, int64_t now_us) {
-  GraphChanges changes(store, shard, plan.group_id,
-                       graph::AclTag::group_for(plan.group_id).to_bytes(), now_us);
+// For a caller who would not notice that it is left out.
+Result<> write_whole_review(GraphChanges& changes, const Uuid16& uuid, const ReviewPlan& plan) {
   TRY(write_review(changes, uuid, plan));
-  if (!TRY(changes.node(uuid))) {
-    return fail(stage_failed("the review is too large to be stored"));
-  }
-  pb::EffectsBatch batch{.shard_id = shard, .created_at_us = now_us};
-  std::move(changes).take({}).append_to(batch);
-  return batch;
+  if (TRY(changes.node(uuid))) return {};
+  return fail(stage_failed("the review is too large to be stored"));
 }
 
 }  // namespace
@@ -188,20 +181,22 @@ ReviewPlan plan_review(const pb::Reviewer& reviewer, const inference::InferenceP
 
 Result<pb::EffectsBatch> build_review_batch(const graph::Store& store, uint32_t shard,
                                             const ReviewPlan& plan, int64_t now_us) {
-  return review_batch(store, shard, review_uuid(plan.subject_uuid, plan.reviewer_id), plan, now_us);
+  GraphChanges changes(store, shard, plan.group_id,
+                       graph::AclTag::group_for(plan.group_id).to_bytes(), now_us);
+  TRY(write_whole_review(changes, review_uuid(plan.subject_uuid, plan.reviewer_id), plan));
+  pb::EffectsBatch batch{.shard_id = shard, .created_at_us = now_us};
+  std::move(changes).take({}).append_to(batch);
+  return batch;
 }
 
-Result<pb::EffectsBatch> build_attached_review_batch_from_pb(const graph::Store& store,
-                                                             uint32_t shard, const Uuid16& episode,
-                                                             const pb::AttachedReview& review,
-                                                             const std::string& group_id,
-                                                             int64_t ingest_us) {
+Result<> add_attached_review(GraphChanges& changes, const Uuid16& episode,
+                             const pb::AttachedReview& review) {
   ReviewPlan plan{.subject_uuid = episode,
                   .reviewer_id = review.reviewer_id,
                   .perspective = review.perspective,
                   .content = review.content,
                   .model_id = review.model_id,
-                  .group_id = group_id,
+                  .group_id = changes.group_id(),
                   .origin_actor_id = "reviewer:" + review.reviewer_id};
   if (review.structured) {
     plan.structured =
@@ -213,7 +208,7 @@ Result<pb::EffectsBatch> build_attached_review_batch_from_pb(const graph::Store&
   }
   const Uuid16 uuid = graph::identity::uuid_of_parts(
       kReviewTag, {episode.view(), review.reviewer_id, review.perspective, review.content});
-  return review_batch(store, shard, uuid, plan, ingest_us);
+  return write_whole_review(changes, uuid, plan);
 }
 
 // --- To COMMUNITY_DIRTY ---

@@ -16,6 +16,7 @@
 #include "base/bytes.h"
 #include "base/threads/mutex.h"
 #include "enrich/error.h"
+#include "enrich/stages/changes.h"
 #include "enrich/stages/json_parts.h"
 #include "graph/types.h"
 #include "inference/model/backend.h"
@@ -109,13 +110,12 @@ ReviewPlan plan_review(const pb::Reviewer& reviewer, const inference::InferenceP
                        const graph::Uuid16& subject, std::string group_id, std::string content,
                        inference::Embedding embedding);
 
-// Both read the store as it is inside the write gate.
+// Reads the store as it is inside the write gate.
 Result<pb::EffectsBatch> build_review_batch(const graph::Store& store, uint32_t shard,
                                             const ReviewPlan& plan, int64_t now_us);
 
-// A review that came with its episode. One reviewer may attach several.
-Result<pb::EffectsBatch> build_attached_review_batch_from_pb(
-    const graph::Store& store, uint32_t shard, const graph::Uuid16& episode,
-    const pb::AttachedReview& review, const std::string& group_id, int64_t ingest_us);
+// Adds a review that came with its episode. One reviewer may attach several.
+Result<> add_attached_review(GraphChanges& changes, const graph::Uuid16& episode,
+                             const pb::AttachedReview& review);
 
 }  // namespace kelbrant::enrich

@@ -571,8 +571,12 @@ TEST(Stages, ReviewSessions) {
     must(shard.engine().commit(
         exec::CommitMode::kForeground,
         [&](const graph::Store& store, uint32_t id) -> Result<pb::EffectsBatch> {
-          return must(build_attached_review_batch_from_pb(
-              store, id, last.first, {.reviewer_id = "tone", .content = content}, "g", 1));
+          GraphChanges changes(store, id, "g", graph::AclTag::group_for("g").to_bytes(), 1);
+          must(add_attached_review(changes, last.first,
+                                   {.reviewer_id = "tone", .content = content}));
+          pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
+          std::move(changes).take({}).append_to(batch);
+          return batch;
         }));
   }
   EXPECT_THAT(shard.nodes("Review"), SizeIs(3));

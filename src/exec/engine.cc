@@ -42,8 +42,8 @@ Error barrier_failed(std::string_view why) {
   return {Error::kUnavailable, fmt::format("linearizable read barrier failed: {}", why)};
 }
 
-// Whether the batch writes no more than is in it, and nobody will ask for its own reply. Several such
-// can be one entry of the log: what each may do does not depend on the others.
+// Whether the batch writes no more than is in it, and nobody will ask for its own reply. Several
+// such can be one entry of the log: what each may do does not depend on the others.
 bool writes_only_itself(const pb::EffectsBatch& batch) {
   return batch.request_id.empty() &&
          std::ranges::all_of(batch.effects, [](const pb::Effect& effect) {

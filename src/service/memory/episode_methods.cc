@@ -171,8 +171,8 @@ class NewTurn {
     }
     report_.send(episode);
     if (!episode) return reply_.finish(episode.error());
-    (void)reply_.send({.episode_uuid = storage::uuid_text(*episode),
-                       .enrich_state = pb::EnrichState::kPending});
+    (void)reply_.send(
+        {.episode_uuid = storage::uuid_text(*episode), .enrich_state = pb::EnrichState::kPending});
   }
 
  private:

@@ -44,7 +44,8 @@ inline constexpr SettingDef kSettings[] = {
      "The public key of the cluster's custodian, in 64 hexadecimal digits. Every right goes back "
      "to it. Without one there is no access gate: whoever reaches the port may do everything."},
     {"cluster.auto_balance", "true", Given{.serve_flag = "--no-auto-balance"},
-     "Whether busy shards are split. --no-auto-balance turns it off."},
+     "Whether splits of busy shards are planned. No node carries one out. --no-auto-balance turns "
+     "it off."},
     {"cluster.ui_listen", "0.0.0.0:8080", Given{.serve_flag = "--ui-listen"},
      "The IP address and port of the console."},
     {"cluster.ui_enabled", "true", Given{.serve_flag = "--no-ui"},
@@ -74,7 +75,7 @@ inline constexpr SettingDef kSettings[] = {
      "its container or machine."},
 
     {"server.load.report_interval_ms", "10000", Given{.editable = true, .min = 500, .max = 600000},
-     "How often each shard reports its load, by which busy ones are split."},
+     "How often each shard reports its load, by which splits are planned."},
     {"server.balancer.interval_ms", "2000",
      "How often the cluster looks whether shards, their leaders or their replicas should move."},
     {"server.backpressure.max_inflight", "",
@@ -226,11 +227,10 @@ inline constexpr SettingDef kSettings[] = {
     {"dream.consolidation_disable", "false",
      Given{.env_var = "KELBRANT_DREAM_CONSOLIDATION_DISABLE"},
      "Set to 1 to keep this node from copying what it has learned into the graph: the weights of "
-     "transitions, of co-activation and of fused rankings. Dreams that ask a model are switched "
-     "off by dream.ops_disable."},
+     "transitions, of co-activation and of fused rankings. Dreams are switched off by "
+     "dream.ops_disable."},
     {"dream.ops_disable", "false", Given{.env_var = "KELBRANT_DREAM_OPS_DISABLE"},
-     "Set to 1 to keep this node from running and queueing dreams that ask a model. The "
-     "consolidation without one is switched off by dream.consolidation_disable."},
+     "Set to 1 to keep this node from running and queueing dreams."},
     {"dream.bulk_disable", "false", Given{.env_var = "KELBRANT_DREAM_BULK_DISABLE"},
      "Set to 1 to let the consolidation copy only the weights of searches."},
 

@@ -47,22 +47,10 @@ bool take(ByteView& rest, Role& role) {
   return take_between(rest, role, Role::kSource, Role::kTarget);
 }
 
-bool take(ByteView& rest, RoleSet& roles) {
-  return take_between(rest, roles, RoleSet::kSource, RoleSet::kBoth);
-}
-
-bool take(ByteView& rest, EdgeState& state) {
-  return take_between(rest, state, EdgeState::kActive, EdgeState::kTombstoned);
-}
-
 bool take(ByteView& rest, Uuid16& uuid) { return take_raw(rest, uuid.bytes.data(), Uuid16::kSize); }
 
 bool take(ByteView& rest, Blake3Digest& digest) {
   return take_raw(rest, digest.data(), digest.size());
-}
-
-bool take(ByteView& rest, EdgeEnds& ends) {
-  return take(rest, ends.src) && take(rest, ends.etype) && take(rest, ends.dst);
 }
 
 // The reverse of `Key::of`: fills the fields, and answers `result` if they are all the bytes hold.
@@ -122,21 +110,6 @@ Key endpoint_incidence_summary_value(const EndpointSummary& summary) {
 std::optional<EndpointSummary> parse_endpoint_incidence_summary_value(ByteView value) {
   EndpointSummary summary;
   return parse(value, summary, summary.count, summary.xor_digest, summary.sum_digest);
-}
-
-std::optional<EdgeHistoryKey> parse_edge_history_key(ByteView key) {
-  EdgeHistoryKey row{};
-  return parse(key, row, row.shard, Exactly{tag::Incidence::kHistory}, row.edge);
-}
-
-Key edge_history_value(const EdgeHistory& history) {
-  return Key::of(history.state, history.roles, history.ends.src, history.ends.etype,
-                 history.ends.dst);
-}
-
-std::optional<EdgeHistory> parse_edge_history_value(ByteView value) {
-  EdgeHistory history{};
-  return parse(value, history, history.state, history.roles, history.ends);
 }
 
 std::optional<PackRecordKey> parse_pack_record_key(ByteView key) {

@@ -62,8 +62,6 @@ struct EdgeEnds {
   bool operator==(const EdgeEnds&) const = default;
 };
 
-enum class EdgeState : uint8_t { kActive = 1, kTombstoned = 2 };
-
 }  // namespace kelbrant::storage
 
 namespace kelbrant::storage::keys {
@@ -72,11 +70,7 @@ namespace kelbrant::storage::keys {
 namespace tag {
 enum class Stat : uint8_t { kDocLength = 0, kDocFrequency = 1, kCorpus = 2 };
 enum class Docid : uint8_t { kForward = 0, kReverse = 1 };
-enum class Incidence : uint8_t {
-  kEndpoint = 1,
-  kSummary = 3,
-  kHistory = 5,
-};
+enum class Incidence : uint8_t { kEndpoint = 1, kSummary = 3 };
 enum class Pack : uint8_t { kRecord = 0, kForkMarker = 1, kArtifactChunk = 2 };
 inline constexpr uint8_t kRevocation = 0x08;
 inline constexpr uint8_t kDreamCoeffs = 0xff;
@@ -381,27 +375,6 @@ inline Key endpoint_incidence_summary_key(uint32_t shard, const Uuid16& node) {
 }
 Key endpoint_incidence_summary_value(const EndpointSummary& summary);
 std::optional<EndpointSummary> parse_endpoint_incidence_summary_value(ByteView value);
-
-struct EdgeHistory {
-  EdgeState state;
-  RoleSet roles;
-  EdgeEnds ends;
-
-  bool operator==(const EdgeHistory&) const = default;
-};
-struct EdgeHistoryKey {
-  uint32_t shard;
-  Uuid16 edge;
-
-  bool operator==(const EdgeHistoryKey&) const = default;
-};
-inline Key edge_history_prefix(uint32_t shard) { return Key::of(shard, tag::Incidence::kHistory); }
-inline Key edge_history_key(uint32_t shard, const Uuid16& edge) {
-  return Key::of(shard, tag::Incidence::kHistory, edge);
-}
-std::optional<EdgeHistoryKey> parse_edge_history_key(ByteView key);
-Key edge_history_value(const EdgeHistory& history);
-std::optional<EdgeHistory> parse_edge_history_value(ByteView value);
 
 // pack_index
 

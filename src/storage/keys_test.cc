@@ -93,9 +93,6 @@ TEST(Keys, HaveTheirStoredLayouts) {
       {endpoint_incidence_summary_key(kShard, kA), "S 03 A"},
       {endpoint_incidence_summary_value({2, filled_digest(0xaa), filled_digest(0xbb)}),
        "0000000000000002 A A B B"},
-      {edge_history_prefix(kShard), "S 05"},
-      {edge_history_key(kShard, kEdge), "S 05 E"},
-      {edge_history_value({EdgeState::kTombstoned, RoleSet::kSource, kEnds}), "02 01 A 0506 B"},
       {pack_record_prefix(kShard, kScope), "S 00 P"},
       {pack_record_key(kShard, kScope, ElementKind::kNode, kA), "S 00 P 00 A"},
       {pack_fork_marker_key(kShard, kA), "S 01 A"},
@@ -152,10 +149,6 @@ TEST(Keys, ParsersCheckLengthsTagsAndRoles) {
                 EndpointIncidence{kShard, kB, Role::kTarget, kEdge}, {{4, {1}}, {21, {0, 1}}});
   expect_parses(parse_endpoint_incidence_summary_value, "P A A B B",
                 EndpointSummary{kScope, filled_digest(0xaa), filled_digest(0xbb)});
-  expect_parses(parse_edge_history_key, "S 05 E", EdgeHistoryKey{kShard, kEdge}, {{4, {5}}});
-  expect_parses(parse_edge_history_value, "02 03 A 0506 B",
-                EdgeHistory{EdgeState::kTombstoned, RoleSet::kBoth, kEnds},
-                {{0, {1, 2}}, {1, {1, 2, 3}}});
   expect_parses(parse_pack_record_key, "S 00 P 01 E",
                 PackRecordKey{kShard, kScope, ElementKind::kEdge, kEdge}, {{4, {0}}, {13, {0, 1}}});
   expect_parses(parse_pack_artifact_chunk_key, "S 02 P 00000102",

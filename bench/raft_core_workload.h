@@ -27,7 +27,7 @@ class RaftCoreGroup {
 
   // Returns when all three have applied the commands.
   void replicate(uint64_t commands, const Bytes& command) {
-    for (uint64_t i = 0; i < commands; ++i) sure(members_[0].node.propose(command, {}));
+    for (uint64_t i = 0; i < commands; ++i) sure(members_[0].node.propose(command));
     settle();
     for (Member& member : members_) {
       INVARIANT(member.node.applied() == members_[0].node.last_index(), "all apply every command");

@@ -143,7 +143,7 @@ class OperatedCluster {
                                                 .caught_up = node.committed()},
                                                wanted);
     if (const auto* change = std::get_if<raft::DodConfChange>(&action)) {
-      (void)node.propose_change({*change}, group_.fresh_context());
+      (void)node.propose_change({*change});
     } else if (const auto* over = std::get_if<HandOver>(&action)) {
       node.transfer(over->target);
     }

@@ -126,8 +126,7 @@ Result<> clear_leader_handoff(Txn& txn, const Store& store) {
 
 Result<> require_all_rows(Txn& txn, const Store& store) {
   if (TRY(storage::is_installing(txn, store, kMetaShard))) {
-    return fail(rivize::Error(rivize::Error::Kind::kBusy,
-                              "a snapshot of the meta state is being installed"));
+    return fail(Error(Error::kUnavailable, "a snapshot of the meta state is being installed"));
   }
   return {};
 }

@@ -188,7 +188,8 @@ Outcome<> open(Node& node) {
   std::vector<raft::NodeId> voters;
   for (const Peer& peer : cluster.peers) addresses.emplace(peer.id, peer.address);
   for (const auto& [id, address] : addresses) voters.push_back(id);
-  const bool has_lost_log = !is_missing(owner_path(dir)) && is_missing(raft_dir(dir));
+  // The folder alone may be there, if an earlier start could not write.
+  const bool has_lost_log = !is_missing(owner_path(dir)) && is_missing(raft_dir(dir) + "/MANIFEST");
   TRY(make_private_dir(dir, "dod-raft"));
   TRY(check_owner(dir, *cluster.node_id));
   const std::shared_ptr<raft::ShardHost> host =

@@ -533,6 +533,7 @@ TEST_F(RaftNodeTest, DoesNotStartOnAStateThatItCannotRebuild) {
 TEST_F(RaftNodeTest, AMemberThatHasLostAllFoundsNoNewGroup) {
   ASSERT_OK(store_->doubt_all_groups());
   EXPECT_THAT(error_text(start()), HasSubstr("the log and the state of group 3 are lost"));
+  ASSERT_OK(start({0, 1})) << "it may be new here, and the other one must agree";
 }
 
 TEST_F(RaftNodeTest, AGroupThatGetsNoThreadFailsToStart) {

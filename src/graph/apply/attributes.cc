@@ -2,6 +2,7 @@
 
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <optional>
 
 #include "graph/apply/authorize.h"
@@ -76,7 +77,8 @@ Result<> put_hebbian_weight(ApplyContext& ctx, const pb::PutHebbianWeight& effec
 float hebbian_weight_of(const Attributes& attributes) {
   const pb::PValue* stored = attributes.get(kHebbianWeight);
   const double* weight = stored ? stored->kind.float_value() : nullptr;
-  return weight && std::isfinite(*weight) ? static_cast<float>(*weight) : 0;
+  const bool fits = weight && std::abs(*weight) <= std::numeric_limits<float>::max();
+  return fits ? static_cast<float>(*weight) : 0;
 }
 
 }  // namespace kelbrant::graph

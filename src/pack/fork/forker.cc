@@ -36,9 +36,10 @@ edge::Result<> validate_request(const pb::ForkPackRequest& request) {
   return {};
 }
 
-// What names a leader or a record at fault is told as it is.
+// What names a record at fault is told as it is. Not so who leads: that would say that nothing was
+// done, but pages may be copied already.
 edge::Status failed(std::string_view what, const Error& error) {
-  if (!error.details().empty()) return error;
+  if (!error.details().empty() && error.code() != Error::kNotLeader) return error;
   return edge::unavailable(fmt::format("Radizezur fork {} failed: {}", what, error.message()));
 }
 

@@ -5,6 +5,7 @@
 #include <variant>
 
 #include "base/text/hex.h"
+#include "graph/attributes.h"
 #include "graph/names.h"
 #include "graph/types.h"
 #include "pack/format/identity.h"
@@ -78,6 +79,8 @@ Checked<Attributes> materialize_properties(std::vector<pb::PackProperty>& proper
   attributes.reserve(properties.size() + 8);  // and what is stamped
   for (pb::PackProperty& property : properties) {
     if (!property.value) return refuse(Code::kMalformed);
+    // Only use may say how useful something is, not whoever wrote the pack.
+    if (std::ranges::count(graph::kLearnedFromUse, property.key) > 0) continue;
     TRY(stamp(attributes, property.key, TRY(materialize_value(std::move(*property.value)))));
   }
   return attributes;

@@ -61,10 +61,11 @@ TEST_F(MaterializeTest, ARecordSaysWhichPackItIsFromAndWhatItCites) {
                       .etype_name = "KNOWS"}));
 }
 
-TEST_F(MaterializeTest, APackCannotMakeItsOwnClaimsLookChecked) {
+TEST_F(MaterializeTest, APackCannotMakeItsOwnClaimsLookCheckedOrUseful) {
   pb::PackNode node{.local_id = id_of(1),
                     .properties = {{"radizezur.citation_ids", pb::PackValue::int_value(1)},
-                                   {"radizezur.citations", pb::PackValue::int_value(1)}}};
+                                   {"radizezur.citations", pb::PackValue::int_value(1)},
+                                   {"hebbian_weight", pb::PackValue::int_value(1)}}};
   const pb::Effect record = must(materializer_.materialize(node));
   EXPECT_EQ(record.op.put_node()->attributes.size(), 2);  // of the CID and the id
 

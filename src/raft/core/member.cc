@@ -80,7 +80,8 @@ Result<> Member::step(Message message) {
   if (message.term > term_ && message.term - term_ > kMaxLeap) {
     return fail(RaftError(RaftError::Kind::kInvalidMessage, "its term is out of reach"));
   }
-  if (is_vote_request(message) || is_vote_reply(message)) learn_commit(message);
+  const bool has_leader = loyal_ticks_ > 0 || has_live_leader();
+  if (is_vote_reply(message) || (is_vote_request(message) && !has_leader)) learn_commit(message);
   if (message.type == kPreVoteReply && !message.entries.empty() && message.term <= term_) {
     return take_offered_entries(std::move(message));
   }
@@ -89,9 +90,7 @@ Result<> Member::step(Message message) {
     answer_outdated(message);
     return {};
   }
-  if (is_vote_request(message) && !message.transfer && (loyal_ticks_ > 0 || has_live_leader())) {
-    return {};
-  }
+  if (is_vote_request(message) && !message.transfer && has_leader) return {};
   if (message.term > term_ && !is_hypothetical(message)) {
     enter_term(message.term);
     become(Role::kFollower);

@@ -23,10 +23,14 @@ void ApplyPipeline::try_dispatch() {
        backlog_.pop_front()) {
     cmd::Apply batch{std::move(backlog_.front()), {}};
     batch.replies.reserve(batch.entries.size());
-    for (const Entry& entry : batch.entries) batch.replies.push_back(proposals_.take(entry));
+    Reply<ConfState> reply;  // of the last entry
+    for (const Entry& entry : batch.entries) {
+      batch.replies.push_back(proposals_.take(entry));
+      reply = conf_changes_.take(entry);
+    }
 
     const Entry& last = batch.entries.back();
-    if (last.is_change()) change_ = {last, conf_changes_.take(last)};
+    if (last.is_change()) change_ = {last, std::move(reply)};
     dispatched_ = last.index;
     ++unconfirmed_;
     thread_.send(std::move(batch));

@@ -56,7 +56,11 @@ Result<ConfState> newest_conf(const GroupParts& parts, const DodStorage& storage
   if (conf.index < storage.conf_state().index) conf = storage.conf_state();
   if (conf.voters.empty()) conf = storage.conf_state();
   if (!conf.voters.empty()) return conf;
-  if (storage.hard_state().doubt == 0) return first_conf_state(parts.peers);
+  // This node may never have had the group. If it did, its vote counts only if all vote, so the
+  // peers cannot found a second one.
+  if (storage.hard_state().doubt == 0 || parts.peers.size() > 1) {
+    return first_conf_state(parts.peers);
+  }
   return fail(Error::raft(
       fmt::format("both the log and the state of group {} are lost. {}", parts.group, kWayOut)));
 }

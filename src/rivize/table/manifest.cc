@@ -31,8 +31,8 @@ Result<> check_format(uint32_t found) {
   if (found == kStoreFormat) return {};
   return fail(Error(
       Error::Kind::kInvalidDb,
-      fmt::format("{} version wrote it, in format {}, and only that can read it. This one reads "
-                  "format {}: begin with an empty directory",
+      fmt::format("{} version wrote it, in format {}. Go on with that one: this one reads only "
+                  "format {}",
                   found < kStoreFormat ? "an earlier" : "a later", found, kStoreFormat)));
 }
 

@@ -73,8 +73,8 @@ TEST(Manifest, ForgedContentIsRefused) {
 TEST(Manifest, OfAnotherFormatIsNotReadAnyFurther) {
   EXPECT_EQ(
       error_text(Manifest::decode(sealed(hex_bytes("464d4b56 01000000 ff")))),
-      "invalid database: an earlier version wrote it, in format 1, and only that can read it. "
-      "This one reads format 2: begin with an empty directory");
+      "invalid database: an earlier version wrote it, in format 1. Go on with that one: this one "
+      "reads only format 2");
   EXPECT_THAT(error_text(Manifest::decode(sealed(hex_bytes("464d4b56 03000000 ff")))),
               testing::StartsWith("invalid database: a later version wrote it, in format 3"));
 }

@@ -67,8 +67,8 @@ class PendingLanes {
   // first row that still has a checkpoint.
   Result<std::vector<PendingFrontier>> pending_frontier();
 
-  // The lanes whose group begins with `group_prefix`, with their lengths, counted up to `cap` but at
-  // least to 1.
+  // The lanes whose group begins with `group_prefix`, with their lengths, counted up to `cap` but
+  // at least to 1.
   Result<std::vector<PendingBacklog>> pending_backlog(std::string_view group_prefix, uint64_t cap);
 
  private:

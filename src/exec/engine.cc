@@ -345,8 +345,10 @@ std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mo
       return answers;
     }
 
-    // Others wait until the whole run is on the disk.
+    // Others wait until the whole run is on the disk. So background work goes on later if a client
+    // waits, but does a little each time.
     constexpr uint64_t kMostBytes = 4 << 20;
+    constexpr size_t kLeastOfBackground = 4;
     // A larger entry saves nothing, and may be more than other members take.
     constexpr uint64_t kMostJoined = 256 << 10;
     std::vector<pb::EffectsBatch> entries;
@@ -355,6 +357,9 @@ std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mo
     uint64_t joined = 0;  // bytes of the last entry, if others may join it
     std::optional<Error> failure;
     while (bytes < kMostBytes) {
+      const bool may_pause =
+          mode == WriteGate::Mode::kBackground && places.size() >= kLeastOfBackground;
+      if (may_pause && gate_.has_waiting_client()) break;
       std::optional<Result<pb::EffectsBatch>> batch = next();
       if (!batch) break;
       const Result<> checked = *batch ? Result<>(preflight(**batch)) : fail(batch->error());

@@ -40,6 +40,12 @@ class WriteGate {
     WriteGate& gate_;
   };
 
+  // For background work inside, which can leave the rest for later.
+  bool has_waiting_client() EXCLUDES(mutex_) {
+    const MutexLock lock(mutex_);
+    return !clients_.empty();
+  }
+
   // How long other writers wait for a script that computes. `kLongPatience` is for a script that
   // was overtaken again and again by writers of the same records.
   static constexpr Duration kPatience = std::chrono::milliseconds(20);

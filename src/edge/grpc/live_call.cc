@@ -189,6 +189,7 @@ void LiveCall::end_handler(Result<> outcome) {
   if (!outcome) settle(std::move(outcome).error());
   if (holds_ == 0) return end_work();
   if (!route_.streams_replies()) return;
+  memory_.release();
   headers_due_ = true;
   notify();
 }

@@ -24,6 +24,7 @@
 #include "service/call_report.h"
 #include "service/group_call.h"
 #include "service/methods.h"
+#include "wire/codec.h"
 #include "wire/pb/memory.h"
 #include "wire/pb/projections.h"
 
@@ -107,6 +108,14 @@ class NewTurn {
     TRY(require(
         request_.attached_reviews.size() <= kMostReviews,
         fmt::format("AddEpisode: a turn may have at most {} attached_reviews", kMostReviews)));
+    // They are indexed and stored with the turn, at once, while others wait.
+    constexpr uint64_t kMostReviewBytes = 256 << 10;
+    uint64_t bytes = 0;
+    for (const pb::AttachedReview& review : request_.attached_reviews) {
+      bytes += wire::encoded_size(review);
+    }
+    TRY(require(bytes <= kMostReviewBytes,
+                "AddEpisode: the attached_reviews of a turn may take at most 256 KiB together"));
     auto engine =
         TRY(route_group(reply_.call(), coordinator, "AddEpisode", group_id_, Access::kWrite));
     if (const size_t size = request_.content_ref.size(); size == authz::kContentIdSize) {

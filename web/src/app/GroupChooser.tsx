@@ -2,10 +2,10 @@
 // other name can be typed.
 
 import type { GroupStats } from "@schema/admin_inspect_pb";
-import { useEffect, useId, useState, type ReactNode } from "react";
+import { Fragment, useEffect, useId, useState, type ReactNode } from "react";
 import { inspect, quietly } from "../client/clients";
 import type { Poll } from "../client/live";
-import { Card, Empty, Loaded } from "../ui/parts";
+import { Card, Empty, Loaded, ViewHead } from "../ui/parts";
 import { useParameter } from "./route";
 
 /** The chosen group, which all views share; empty without one. */
@@ -64,6 +64,19 @@ export function GroupChooser({ isOptional = false }: { isOptional?: boolean }) {
         ))}
       </datalist>
     </form>
+  );
+}
+
+/** A view in which a group is asked. It begins anew for another, under whose name no answer may stay. */
+export function Asking(props: { title: string; children: (group: string) => ReactNode }) {
+  const [group] = useGroup();
+  return (
+    <>
+      <ViewHead title={props.title}>
+        <GroupChooser />
+      </ViewHead>
+      <Fragment key={group}>{props.children(group)}</Fragment>
+    </>
   );
 }
 

@@ -2,13 +2,13 @@ import type { JsonObject } from "@bufbuild/protobuf";
 import type { ConnectError } from "@connectrpc/connect";
 import type { CypherResponse, PRow } from "@schema/query_pb";
 import { useRef, useState } from "react";
-import { GroupChooser, useGroup } from "../../app/GroupChooser";
+import { Asking } from "../../app/GroupChooser";
 import { query } from "../../client/clients";
 import { useAction } from "../../client/live";
 import { useKept } from "../../client/store";
 import { count, counted, milliseconds } from "../../ui/format";
 import { Button, TextArea } from "../../ui/form";
-import { Card, Empty, Id, Notice, Problem, ViewHead } from "../../ui/parts";
+import { Card, Empty, Id, Notice, Problem } from "../../ui/parts";
 import { Table } from "../../ui/table";
 import { sortable, Value } from "../../ui/value";
 import "./cypher.css";
@@ -33,15 +33,7 @@ function readParameters(text: string): JsonObject {
 }
 
 export default function Cypher() {
-  const [group] = useGroup();
-  return (
-    <>
-      <ViewHead title="Cypher">
-        <GroupChooser />
-      </ViewHead>
-      <Script key={group} group={group} />
-    </>
-  );
+  return <Asking title="Cypher">{(group) => <Script group={group} />}</Asking>;
 }
 
 function Script({ group }: { group: string }) {

@@ -1,12 +1,12 @@
 import { QueryIntent, ResultKind, type SearchResponse } from "@schema/search_pb";
-import { GroupChooser, useGroup } from "../../app/GroupChooser";
+import { Asking } from "../../app/GroupChooser";
 import { query } from "../../client/clients";
 import { useAction } from "../../client/live";
 import { namesOf, type Found } from "../../client/names";
 import { useKept } from "../../client/store";
 import { counted, enumName, hex, milliseconds, ratio, time } from "../../ui/format";
 import { Button, Checkbox, Select, TextField } from "../../ui/form";
-import { Badge, Bar, Card, Empty, Id, Problem, ViewHead } from "../../ui/parts";
+import { Badge, Bar, Card, Empty, Id, Problem } from "../../ui/parts";
 import { INTENTS, keywords, ORGANIZERS, PRESETS, PROFILES, type Leg, type Order } from "./recipe";
 import { Legs, OrderFields } from "./RecipeForm";
 import "./search.css";
@@ -25,6 +25,9 @@ interface Wish {
   profile: string;
   contextDepth: string;
 }
+
+/** What is chosen as a text. */
+type Texts = Exclude<keyof Wish, "legs" | "order" | "explain">;
 
 interface Answer {
   response: SearchResponse;
@@ -71,46 +74,31 @@ async function search(wish: Wish, group: string): Promise<Answer> {
 }
 
 export default function Search() {
-  const [group] = useGroup();
-  return (
-    <>
-      <ViewHead title="Search">
-        <GroupChooser />
-      </ViewHead>
-      <SearchIn key={group} group={group} />
-    </>
-  );
+  return <Asking title="Search">{(group) => <SearchIn group={group} />}</Asking>;
 }
 
 function SearchIn({ group }: { group: string }) {
   const [wish, setWish] = useKept("search.wish", FIRST_WISH);
   const [answer, setAnswer] = useKept<Answer | undefined>(`search.answer.${group}`, undefined);
   const change = (changed: Partial<Wish>) => setWish({ ...wish, ...changed });
+  const field = (name: Texts) => ({
+    value: wish[name],
+    onChange: (text: string) => change({ [name]: text }),
+  });
   const running = useAction(async () => setAnswer(await search(wish, group)));
-  const run = () => {
-    if (!running.isRunning && wish.legs.length > 0) void running.run();
-  };
 
   return (
     <form
       className="search"
       onSubmit={(event) => {
         event.preventDefault();
-        run();
-      }}
-      onKeyDown={(event) => {
-        if (event.key === "Enter" && (event.ctrlKey || event.metaKey)) run();
+        if (!running.isRunning && wish.legs.length > 0) void running.run();
       }}
     >
       <div>
         <Card>
           <div className="search-line">
-            <TextField
-              label="Question"
-              value={wish.text}
-              placeholder="Where does Ada work?"
-              onChange={(text) => change({ text })}
-            />
+            <TextField label="Question" placeholder="Where does Ada work?" {...field("text")} />
             <Button look="primary" type="submit" disabled={running.isRunning || !wish.legs.length}>
               {running.isRunning ? "Searching…" : "Search"}
             </Button>
@@ -136,49 +124,25 @@ function SearchIn({ group }: { group: string }) {
         <details>
           <summary>More</summary>
           <div className="columns search-more">
-            <TextField
-              label="Most results"
-              type="number"
-              min={1}
-              value={wish.limit}
-              onChange={(limit) => change({ limit })}
-            />
+            <TextField label="Most results" type="number" min={1} {...field("limit")} />
             <TextField
               label="As of"
               type="datetime-local"
               hint="What was true then. Empty: now, or a time in the question."
-              value={wish.asOf}
-              onChange={(asOf) => change({ asOf })}
+              {...field("asOf")}
             />
             <TextField
               label="Session"
               hint="Whose last results “what tends to follow” reads."
-              value={wish.session}
-              onChange={(session) => change({ session })}
+              {...field("session")}
             />
-            <Select
-              label="Kind of question"
-              options={INTENTS}
-              value={wish.intent}
-              onChange={(intent) => change({ intent })}
-            />
-            <Select
-              label="Reduce what was found"
-              options={ORGANIZERS}
-              value={wish.organizer}
-              onChange={(organizer) => change({ organizer })}
-            />
-            <Select
-              label="Relationships to follow"
-              options={PROFILES}
-              value={wish.profile}
-              onChange={(profile) => change({ profile })}
-            />
+            <Select label="Kind of question" options={INTENTS} {...field("intent")} />
+            <Select label="Reduce what was found" options={ORGANIZERS} {...field("organizer")} />
+            <Select label="Relationships to follow" options={PROFILES} {...field("profile")} />
             <Select
               label="Hops of context"
               options={["0", "1", "2", "3"]}
-              value={wish.contextDepth}
-              onChange={(contextDepth) => change({ contextDepth })}
+              {...field("contextDepth")}
             />
             <Checkbox
               label="Explain the scores"

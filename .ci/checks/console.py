@@ -201,15 +201,21 @@ def a_pack_goes_all_its_way_in_the_console():
 
 @check
 def the_console_shows_what_a_turn_waits_for():
-    with Node(console=FreePort()) as node, ModelServer("--story", STORY) as models:
-        configure(node, models)
+    cluster = Cluster(3)
+    for node in cluster.nodes:
+        node.console = FreePort()
+    with cluster, ModelServer("--story", STORY) as models:
+        configure(cluster.nodes[0], models)
         models.script({"route": "chat", "delay": 600})
-        turn = node.client.AddEpisode(group_id="ada", session_id="chat", content=b"I like tea.")
+        turn = cluster.call("AddEpisode", group_id="ada", session_id="chat", content=b"I like tea.")
 
         def kill_models():
             models.process.kill()
 
-        drive("health", node, {"kill models": kill_models}, turn=turn.episode_uuid)
+        # Only the node that leads the group's shard learns it. Any other's console shows the same.
+        other = next(node for node in cluster.nodes if not accepts(
+            node.client.GetSessionBuffer, group_id="ada", session_id="chat"))
+        drive("health", other, {"kill models": kill_models}, turn=turn.episode_uuid)
 
 
 @check

@@ -10,11 +10,12 @@ await inBrowser(async (page) => {
   await page.getByRole("dialog").getByText("pending → context retrieved").waitFor();
   await picture(page, "health-history");
 
-  // The node knows from its own calls that a model does not answer, and no view says otherwise.
+  // The nodes know from their own calls that a model does not answer, and no view says otherwise.
   await ask("kill models");
   for (const view of ["overview", "health", "providers"]) {
     await page.goto(address(view));
-    await page.getByText(/^The model default:stand-in-chat has not answered since /).waitFor();
+    const outages = page.getByText(/^The model default:stand-in-chat has not answered since /);
+    await outages.first().waitFor(); // of each shard in Health
     await picture(page, `outage-${view}`);
   }
 

@@ -9,7 +9,7 @@ import { endpoint } from "./session";
 export function explain(error: ConnectError): string {
   const said = error.rawMessage;
   if (error.code === Code.Unimplemented) {
-    return `This node does not offer that: ${said}. Nodes started with --minimal lack the services that need a cluster; start it with plain “kelbrant serve” to have them all.`;
+    return `This node does not offer that${said && `: ${said}`}. Nodes started with --minimal lack the services that need a cluster; start it with plain “kelbrant serve” to have them all.`;
   }
   const routing = detailOf(error, RoutingErrorSchema)?.detail;
   if (routing?.case === "notLeader" && !routing.value.leaderAddr) {

@@ -1,6 +1,10 @@
 // Who leads a shard, as far as the node knows.
 
 import { RaftState, type ClusterStatus, type ShardStatusInfo } from "@schema/admin_inspect_pb";
+import { ShardKind } from "@schema/meta_pb";
+
+/** Whether it is the group that keeps what the cluster knows of itself, which is listed first. */
+export const isMeta = ({ kind }: ShardStatusInfo) => kind === ShardKind.UNSPECIFIED;
 
 export function leaderOf(cluster: ClusterStatus, shard: ShardStatusInfo): bigint | undefined {
   // A member of the shard's group knows its leader.

@@ -1,10 +1,10 @@
 // Which nodes are members and respond. The cluster's own table of nodes is not enough: it keeps
 // nodes that have left, and does not show when one is down.
 
-import { Code } from "@connectrpc/connect";
+import { Code, ConnectError, type CallOptions } from "@connectrpc/connect";
 import type { ClusterStatus, NodeStatusInfo } from "@schema/admin_inspect_pb";
 import { NodeStatus } from "@schema/meta_pb";
-import { models, quietly } from "./clients";
+import { inspect, models, quietly } from "./clients";
 import { usePoll } from "./live";
 
 export function hasLeft(cluster: ClusterStatus, { nodeId, status }: NodeStatusInfo): boolean {
@@ -21,4 +21,26 @@ export function useSilentNodes(): bigint[] | undefined {
   // A node without that service has no others to ask.
   const isAlone = usage.error?.code === Code.Unimplemented;
   return usage.data?.unreachableNodes ?? (isAlone ? [] : undefined);
+}
+
+/** Only as long is a node waited for. */
+const PATIENCE_MS = 3000;
+
+/** What all nodes answer together. Those that are away have nothing to say. */
+export async function askAllNodes<T>(
+  options: CallOptions,
+  ask: (options: CallOptions, node: NodeStatusInfo) => Promise<T[]>,
+): Promise<T[]> {
+  const cluster = await inspect.getClusterStatus({}, options);
+  const asked = cluster.nodes
+    .filter((node) => !hasLeft(cluster, node))
+    .map((node) => {
+      const headers = { "kelbrant-node": String(node.nodeId) };
+      return ask({ ...options, headers, timeoutMs: PATIENCE_MS }, node).catch((error: unknown) => {
+        const { code } = ConnectError.from(error);
+        if (code === Code.Unavailable || code === Code.DeadlineExceeded) return [];
+        throw error;
+      });
+    });
+  return (await Promise.all(asked)).flat();
 }

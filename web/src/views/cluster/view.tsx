@@ -1,14 +1,12 @@
 import { RaftState, type ClusterStatus, type NodeStatusInfo } from "@schema/admin_inspect_pb";
 import { NodeStatus, ShardKind } from "@schema/meta_pb";
 import { inspect } from "../../client/clients";
-import { leaderOf } from "../../client/leader";
+import { isMeta, leaderOf } from "../../client/leader";
 import { usePoll } from "../../client/live";
 import { hasLeft, useSilentNodes } from "../../client/nodes";
 import { enumName } from "../../ui/format";
 import { Badge, Card, Loaded, ViewHead, type Tone } from "../../ui/parts";
 import { Table } from "../../ui/table";
-
-const META_GROUP = 0;
 
 const STATUS_TONES: Partial<Record<NodeStatus, Tone>> = {
   [NodeStatus.UP]: "good",
@@ -83,8 +81,7 @@ function Shards({ status }: { status: ClusterStatus }) {
           { label: "Shard", value: (shard) => shard.shardId },
           {
             label: "Kind",
-            value: (shard) =>
-              shard.shardId === META_GROUP ? "meta" : enumName(ShardKind, shard.kind),
+            value: (shard) => (isMeta(shard) ? "meta" : enumName(ShardKind, shard.kind)),
           },
           {
             label: "Leader",
@@ -114,7 +111,7 @@ function Shards({ status }: { status: ClusterStatus }) {
           {
             label: "Members",
             value: (shard) => shard.members.length,
-            show: (shard) => shard.members.join(", "),
+            show: (shard) => shard.members.join(", ") || <span className="weak">not listed</span>,
           },
         ]}
       />

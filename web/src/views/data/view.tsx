@@ -27,7 +27,11 @@ export default function Data() {
         {(overview) => (
           <>
             <Stats>
-              <Stat label="Rows" value={count(overview.totalRows)} note="on this node" />
+              <Stat
+                label="Rows"
+                value={count(overview.totalRows)}
+                note="on this node, without its bookkeeping"
+              />
               <Stat
                 label="Groups"
                 value={count(new Set(overview.groups.map((group) => group.groupId)).size)}

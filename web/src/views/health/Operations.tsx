@@ -5,9 +5,11 @@ import {
 } from "@schema/admin_inspect_pb";
 import { useState } from "react";
 import { inspect } from "../../client/clients";
+import { useOperations } from "../../client/learning";
 import { usePoll } from "../../client/live";
+import { askAllNodes } from "../../client/nodes";
 import { Dialog } from "../../ui/dialog";
-import { count, instant, microseconds, uuid } from "../../ui/format";
+import { instant, microseconds, uuid } from "../../ui/format";
 import { Button, Checkbox } from "../../ui/form";
 import { Badge, Card, Empty, Id, Loaded } from "../../ui/parts";
 import { Table } from "../../ui/table";
@@ -19,7 +21,7 @@ const stateName = (label: string) =>
     .toLowerCase()
     .replaceAll("_", " ");
 
-function waitsFor(on: MemoryOpBlockedOn | undefined): string {
+function nameOf(on: MemoryOpBlockedOn | undefined): string | undefined {
   switch (on?.kind) {
     case Blocked.LLM:
       return `the ${on.role} model${on.model && ` ${on.model}`}${on.provider && ` at ${on.provider}`}`;
@@ -32,92 +34,80 @@ function waitsFor(on: MemoryOpBlockedOn | undefined): string {
     case Blocked.QUEUE:
       return on.reason;
     default:
-      return "nothing";
+      return undefined;
   }
 }
 
+const waitsFor = ({ error, blockedOn }: MemoryOpInfo) =>
+  error ? "another attempt" : nameOf(blockedOn);
+
 /** What is being learned now, or was a moment ago. */
 export function Operations({ group }: { group: string }) {
-  const [onlyBlocked, setOnlyBlocked] = useState(false);
+  const [onlyWaiting, setOnlyWaiting] = useState(false);
   const [opened, setOpened] = useState<MemoryOpInfo>();
-  const operations = usePoll(
-    3000,
-    (options) => inspect.getMemoryOps({ groupId: group, onlyBlocked }, options),
-    JSON.stringify([group, onlyBlocked]),
-  );
+  const operations = useOperations(group);
   return (
     <Card
       title={group ? `Turns of ${group} at work` : "Turns at work"}
       actions={
-        <Checkbox label="Only those that wait" checked={onlyBlocked} onChange={setOnlyBlocked} />
+        <Checkbox label="Only those that wait" checked={onlyWaiting} onChange={setOnlyWaiting} />
       }
     >
       <Loaded poll={operations}>
-        {({ ops, stateCounts }) => (
-          <>
-            {stateCounts.length > 0 && (
-              <div className="row">
-                {stateCounts.map((state) => (
-                  <Badge key={state.state}>
-                    {count(state.count)} {stateName(state.stateLabel)}
-                  </Badge>
-                ))}
-              </div>
-            )}
-            <Table
-              name="health.operations"
-              label="Turns at work"
-              rows={ops}
-              rowKey={(op) => uuid(op.opId)}
-              sort="-Age"
-              empty={
-                <Empty title="Nothing is being learned">
-                  Turns show up here while a model reads them, and for a moment afterwards.
-                </Empty>
-              }
-              columns={[
-                { label: "Turn", show: (op) => <Id length={8}>{uuid(op.opId)}</Id> },
-                ...(group ? [] : [{ label: "Group", value: (op: MemoryOpInfo) => op.groupId }]),
-                {
-                  label: "State",
-                  value: (op) => op.state,
-                  show: (op) => (
-                    <>
-                      {stateName(op.stateLabel)}
-                      {op.error && <div className="problem">{op.error}</div>}
-                    </>
-                  ),
-                },
-                {
-                  label: "Waits for",
-                  value: (op) => (op.error ? "another attempt" : waitsFor(op.blockedOn)),
-                },
-                {
-                  label: "Attempt",
-                  value: (op) => op.attempt,
-                  isNumber: true,
-                },
-                {
-                  label: "Age",
-                  value: (op) => op.ageUs,
-                  show: (op) => microseconds(op.ageUs),
-                  isNumber: true,
-                },
-                {
-                  label: "",
-                  show: (op) => (
-                    <Button
-                      look="plain"
-                      onClick={() => setOpened(op)}
-                      aria-label={`History of ${uuid(op.opId)}`}
-                    >
-                      History
-                    </Button>
-                  ),
-                },
-              ]}
-            />
-          </>
+        {(operations) => (
+          <Table
+            name="health.operations"
+            label="Turns at work"
+            rows={onlyWaiting ? operations.filter(waitsFor) : operations}
+            rowKey={(op) => uuid(op.opId)}
+            sort="-Age"
+            empty={
+              <Empty title="Nothing is being learned">
+                Turns show up here while a model reads them, and for a moment afterwards.
+              </Empty>
+            }
+            columns={[
+              { label: "Turn", show: (op) => <Id length={8}>{uuid(op.opId)}</Id> },
+              ...(group ? [] : [{ label: "Group", value: (op: MemoryOpInfo) => op.groupId }]),
+              {
+                label: "State",
+                value: (op) => op.state,
+                show: (op) => (
+                  <>
+                    {stateName(op.stateLabel)}
+                    {op.error && <div className="problem">{op.error}</div>}
+                  </>
+                ),
+              },
+              {
+                label: "Waits for",
+                value: (op) => waitsFor(op) ?? "nothing",
+              },
+              {
+                label: "Attempt",
+                value: (op) => op.attempt,
+                isNumber: true,
+              },
+              {
+                label: "Age",
+                value: (op) => op.ageUs,
+                show: (op) => (op.createdUs > 0n ? microseconds(op.ageUs) : "not begun"),
+                isNumber: true,
+              },
+              {
+                label: "",
+                show: (op) => (
+                  <Button
+                    look="plain"
+                    onClick={() => setOpened(op)}
+                    aria-label={`History of ${uuid(op.opId)}`}
+                  >
+                    History
+                  </Button>
+                ),
+              },
+            ]}
+          />
         )}
       </Loaded>
       {opened && <History of={opened} onClose={() => setOpened(undefined)} />}
@@ -128,17 +118,23 @@ export function Operations({ group }: { group: string }) {
 function History({ of: operation, onClose }: { of: MemoryOpInfo; onClose: () => void }) {
   const trace = usePoll(
     3000,
-    (options) => inspect.getMemoryOpTrace({ opId: operation.opId }, options),
+    (options) =>
+      askAllNodes(
+        options,
+        async (options) =>
+          (await inspect.getMemoryOpTrace({ opId: operation.opId }, options)).events,
+      ),
     uuid(operation.opId),
   );
   return (
     <Dialog title={`Turn ${uuid(operation.opId)}`} isWide onClose={onClose}>
       <Loaded poll={trace}>
-        {({ events }) => (
+        {(events) => (
           <Table
             label="What happened to it"
             rows={events}
             rowKey={(_, index) => index}
+            sort="When"
             empty={<Empty title="No step has been recorded" />}
             columns={[
               {
@@ -164,7 +160,7 @@ function History({ of: operation, onClose }: { of: MemoryOpInfo; onClose: () => 
                   </>
                 ),
               },
-              { label: "Waited for", value: (event) => waitsFor(event.blockedOn) },
+              { label: "Waited for", value: (event) => nameOf(event.blockedOn) ?? "nothing" },
               {
                 label: "Took",
                 value: (event) => event.durUs,

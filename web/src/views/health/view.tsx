@@ -1,26 +1,22 @@
-import type { GroupStats, PipelineStatusList } from "@schema/admin_inspect_pb";
+import type { GroupStats, PipelineStatusInfo } from "@schema/admin_inspect_pb";
 import { GroupChooser, LoadedGroup, useGroup } from "../../app/GroupChooser";
 import { linkTo } from "../../app/route";
 import { inspect } from "../../client/clients";
+import { isReady, outagesOf, usePipelines } from "../../client/learning";
 import { usePoll } from "../../client/live";
-import { isReady, outagesOf } from "../../client/outages";
-import { ago, count, microseconds, percent, ratio } from "../../ui/format";
+import { ago, count, percent, ratio } from "../../ui/format";
 import { Badge, Bar, Card, Empty, Facts, Loaded, Stat, Stats, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
 import { Operations } from "./Operations";
 
-const INTERVAL = 3000;
-
 export default function Health() {
   const [group] = useGroup();
   const stats = usePoll(
-    INTERVAL,
+    3000,
     (options) => inspect.getGroupStats({ groupId: group }, options),
     group || null,
   );
-  const pipelines = usePoll(INTERVAL, (options) =>
-    inspect.getPipelineStatus({ allShards: true }, options),
-  );
+  const pipelines = usePipelines();
   return (
     <>
       <ViewHead title="Health" polls={group ? [stats, pipelines] : [pipelines]}>
@@ -36,7 +32,7 @@ export default function Health() {
           </Empty>
         </Card>
       )}
-      <Loaded poll={pipelines}>{(list) => <Pipelines list={list} />}</Loaded>
+      <Loaded poll={pipelines}>{(shards) => <Pipelines shards={shards} />}</Loaded>
       <Operations group={group} />
     </>
   );
@@ -71,23 +67,15 @@ function Coherence({ stats }: { stats: GroupStats }) {
           note="the same thing twice"
         />
         <Stat
-          label="Confidence"
+          label="Spread of confidence"
           value={ratio(counters?.confN ? counters.confM2 / Number(counters.confN) : 0)}
-          note="variance: 0 is even"
+          note="variance between facts"
         />
       </Stats>
       <Facts
         of={[
           ["Apply lag of the shard", `${count(stats.applyLag)} log entries`],
-          [
-            "Turns not learned yet",
-            stats.enrichQueueDepth === 0n
-              ? "none"
-              : // Before a model takes one up, nobody counts its time.
-                stats.oldestPendingUs === 0n
-                ? `${count(stats.enrichQueueDepth)}, all waiting`
-                : `${count(stats.enrichQueueDepth)}, the first at work for ${microseconds(stats.oldestPendingUs)}`,
-          ],
+          ["Turns not learned yet", count(stats.enrichQueueDepth)],
         ]}
       />
     </Card>
@@ -95,19 +83,17 @@ function Coherence({ stats }: { stats: GroupStats }) {
 }
 
 /** Why nothing is learned, if that is so. */
-function Pipelines({ list }: { list: PipelineStatusList }) {
+function Pipelines({ shards }: { shards: PipelineStatusInfo[] }) {
   return (
     <Card title="Learning from turns">
       <Table
         name="health.pipelines"
         label="Learning from turns, by shard"
-        rows={list.shards}
+        rows={shards}
         rowKey={(shard) => shard.shardId}
         sort="Shard"
         empty={
-          <Empty title="No shard of this node learns">
-            Plain “kelbrant serve” does; --minimal does not.
-          </Empty>
+          <Empty title="No shard learns">Plain “kelbrant serve” does; --minimal does not.</Empty>
         }
         columns={[
           { label: "Shard", value: (shard) => shard.shardId },

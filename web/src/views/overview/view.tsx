@@ -1,18 +1,18 @@
 import {
   MemoryOpBlockedKind as Blocked,
   type ClusterStatus,
-  type MemoryOpsSnapshot,
+  type MemoryOpInfo,
   type MemoryOverview,
-  type PipelineStatusList,
+  type PipelineStatusInfo,
 } from "@schema/admin_inspect_pb";
 import { NodeStatus } from "@schema/meta_pb";
 import type { ReactNode } from "react";
 import { linkTo } from "../../app/route";
 import { inspect } from "../../client/clients";
-import { leaderOf } from "../../client/leader";
+import { isMeta, leaderOf } from "../../client/leader";
+import { outagesOf, useOperations, usePipelines } from "../../client/learning";
 import { usePoll } from "../../client/live";
 import { hasLeft, useSilentNodes } from "../../client/nodes";
-import { outagesOf } from "../../client/outages";
 import { count, counted, microseconds } from "../../ui/format";
 import { Card, Loaded, Notice, Stat, Stats, ViewHead } from "../../ui/parts";
 
@@ -23,10 +23,8 @@ const LONG = 30_000_000n;
 
 export default function Overview() {
   const memory = usePoll(INTERVAL, (options) => inspect.getMemoryOverview({}, options));
-  const learning = usePoll(INTERVAL, (options) =>
-    inspect.getPipelineStatus({ allShards: true }, options),
-  );
-  const operations = usePoll(INTERVAL, (options) => inspect.getMemoryOps({}, options));
+  const learning = usePipelines();
+  const operations = useOperations();
   const cluster = usePoll(INTERVAL, (options) => inspect.getClusterStatus({}, options));
   const silent = useSilentNodes();
   const polls = [memory, learning, operations, cluster];
@@ -83,7 +81,7 @@ interface Health {
   nodes: number;
   nodesUp: number;
   shards: number;
-  shardsLed: number;
+  leaderless: number;
   /** Shards whose data is on its way here. */
   installing: number;
 }
@@ -96,8 +94,8 @@ function healthOf(status: ClusterStatus, silent: bigint[]): Health {
   return {
     nodes: nodes.length,
     nodesUp: nodes.filter(isUp).length,
-    shards: shards.length,
-    shardsLed: shards.filter((shard) => leaderOf(status, shard) !== undefined).length,
+    shards: shards.filter((shard) => !isMeta(shard)).length,
+    leaderless: shards.filter((shard) => leaderOf(status, shard) === undefined).length,
     installing: shards.filter((shard) => shard.installing).length,
   };
 }
@@ -105,13 +103,13 @@ function healthOf(status: ClusterStatus, silent: bigint[]): Health {
 /** Lists the problems that need attention, or says that there are none. */
 function Verdict(props: {
   memory: MemoryOverview;
-  learning: PipelineStatusList;
-  operations: MemoryOpsSnapshot;
+  learning: PipelineStatusInfo[];
+  operations: MemoryOpInfo[];
   health: Health;
 }) {
   const { memory, learning, operations, health } = props;
   const problems: ReactNode[] = [];
-  const held = learning.shards.find((shard) => shard.gated);
+  const held = learning.find((shard) => shard.gated);
   if (held) {
     problems.push(
       <>
@@ -121,7 +119,10 @@ function Verdict(props: {
       </>,
     );
   }
-  const outages = outagesOf(learning.shards);
+  if (learning.length === 0) {
+    problems.push("No shard learns from turns. Plain “kelbrant serve” does; --minimal does not.");
+  }
+  const outages = outagesOf(learning);
   for (const outage of outages) {
     problems.push(
       <>
@@ -129,10 +130,8 @@ function Verdict(props: {
       </>,
     );
   }
-  const stuck = operations.ops.filter(
-    ({ error }) => error && !outages.some((outage) => outage.endsWith(error)),
-  );
-  if (stuck.length > 0) {
+  const stuck = operations.filter(({ error }) => error);
+  if (stuck.length > 0 && outages.length === 0) {
     problems.push(
       <>
         Learning from {counted(stuck.length, "turn")} is held up: {stuck[0]!.error}.{" "}
@@ -140,20 +139,21 @@ function Verdict(props: {
       </>,
     );
   }
-  const asking = operations.ops.find(
-    ({ blockedOn, updatedUs }) =>
-      blockedOn?.kind === Blocked.LLM && operations.nowUs - updatedUs > LONG,
+  const atThisFor = ({ createdUs, ageUs, updatedUs }: MemoryOpInfo) =>
+    createdUs + ageUs - updatedUs;
+  const asking = operations.find(
+    (operation) => operation.blockedOn?.kind === Blocked.LLM && atThisFor(operation) > LONG,
   );
   if (asking) {
     problems.push(
       <>
         The {asking.blockedOn!.role} model has been at work on one turn for{" "}
-        {microseconds(operations.nowUs - asking.updatedUs)}.{" "}
+        {microseconds(atThisFor(asking))}.{" "}
         <a href={linkTo("health", { group: asking.groupId })}>See Health</a>
       </>,
     );
   }
-  const idle = learning.shards[0]?.members.filter(
+  const idle = learning[0]?.members.filter(
     (member) => !member.ok && member.role.startsWith("reviewer:"),
   );
   if (idle?.length) {
@@ -172,7 +172,7 @@ function Verdict(props: {
       </>,
     );
   }
-  if (health.nodesUp < health.nodes || health.shardsLed < health.shards || health.installing > 0) {
+  if (health.nodesUp < health.nodes || health.leaderless > 0 || health.installing > 0) {
     problems.push(
       <>
         The cluster is not complete. <a href={linkTo("cluster")}>See Cluster Status</a>
@@ -182,8 +182,7 @@ function Verdict(props: {
   if (problems.length === 0) {
     return (
       <Notice tone="good">
-        All is well: {learning.shards.length > 0 && "the models are ready, "}every node is up, and
-        every shard has a leader.
+        All is well: the models are ready, every node is up, and every shard has a leader.
       </Notice>
     );
   }
@@ -195,11 +194,15 @@ function Verdict(props: {
 }
 
 function ClusterFigures({ health }: { health: Health }) {
-  const { nodes, nodesUp, shards, shardsLed, installing } = health;
+  const { nodes, nodesUp, shards, leaderless, installing } = health;
   return (
     <Stats>
       <Stat label="Nodes" value={count(nodes)} note={`${nodesUp} up, ${nodes - nodesUp} not up`} />
-      <Stat label="Shards" value={count(shards)} note={`${shardsLed} with a known leader`} />
+      <Stat
+        label="Shards"
+        value={count(shards)}
+        note={leaderless > 0 ? `${leaderless} without a known leader` : "each with a leader"}
+      />
       <Stat
         label="Installing a snapshot"
         value={count(installing)}

@@ -186,11 +186,7 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
         )}
       </div>
       {isLocal && (
-        <Checkbox
-          label="Download it when a node starts"
-          checked={isFetched}
-          onChange={setFetched}
-        />
+        <Checkbox label="Have each node download it" checked={isFetched} onChange={setFetched} />
       )}
       {changesLength && (
         <>

@@ -1,6 +1,6 @@
 import { inspect, models } from "../../client/clients";
+import { outagesOf, usePipelines } from "../../client/learning";
 import { usePoll } from "../../client/live";
-import { outagesOf } from "../../client/outages";
 import { ago, count } from "../../ui/format";
 import { Badge, Card, Loaded, Notice, ViewHead } from "../../ui/parts";
 import { Table } from "../../ui/table";
@@ -14,14 +14,12 @@ export default function ProvidersView() {
   const config = usePoll(INTERVAL, (options) => models.getLlmConfig({}, options));
   const embedder = usePoll(INTERVAL, (options) => models.getEmbedderStatus({}, options));
   const reranker = usePoll(INTERVAL, (options) => models.getRerankerStatus({}, options));
-  const learning = usePoll(INTERVAL, (options) =>
-    inspect.getPipelineStatus({ allShards: true }, options),
-  );
+  const learning = usePipelines();
   return (
     <>
       <ViewHead title="Providers" polls={[config, embedder]} />
       {learning.data &&
-        outagesOf(learning.data.shards).map((outage) => (
+        outagesOf(learning.data).map((outage) => (
           <Notice key={outage} tone="warn">
             {outage}
           </Notice>

@@ -206,7 +206,7 @@ function Group({ stats }: { stats: GroupStats }) {
             rowKey={(index) => index.vkind}
             columns={[
               {
-                label: "Vectors of",
+                label: "Vectors of the shard",
                 value: (index) => VECTOR_KINDS[index.vkind] ?? `kind ${index.vkind}`,
               },
               { label: "Can be found", value: (index) => index.liveCount, isNumber: true },
@@ -215,7 +215,10 @@ function Group({ stats }: { stats: GroupStats }) {
           />
         )}
       </Card>
-      <Card title="Read most often">
+      <Card
+        title="Read most often"
+        actions={<span className="weak small">On the shard, from this node</span>}
+      >
         <Problem error={hidden} hides="What these ids stand for" />
         <Table
           name="usage.hot"
@@ -223,7 +226,9 @@ function Group({ stats }: { stats: GroupStats }) {
           rows={stats.hotList}
           rowKey={(element) => uuid(element.uuid)}
           empty={
-            <Empty title="Nothing has been read yet">Searches and Cypher count as reading.</Empty>
+            <Empty title="Nothing has been read from this node">
+              Searches and Cypher count as reading.
+            </Empty>
           }
           columns={[
             {

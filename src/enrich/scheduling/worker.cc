@@ -92,7 +92,12 @@ bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
     const pb::Effect::Op& op = effect.op;
     if (const auto* put = op.put_enrichment()) writes.push_back(put->episode_uuid);
     if (const auto* node = op.put_node()) writes.push_back(node->uuid);
-    if (const auto* edge = op.put_edge()) writes.push_back(edge->edge_uuid);
+    if (const auto* edge = op.put_edge()) {
+      writes.push_back(edge->edge_uuid);
+      // A fact is known if another one says the same of these two.
+      const auto [one, other] = std::minmax(edge->src, edge->dst);
+      writes.push_back(one + other);
+    }
     if (const auto* edge = op.delete_edge()) writes.push_back(edge->edge_uuid);
     if (const auto* claim = op.put_unique_entity()) {
       writes.push_back(claim->group_id + '\0' + claim->normalized_name);

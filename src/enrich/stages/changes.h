@@ -49,10 +49,6 @@ class GraphChanges {
   Result<std::optional<pb::NodeRecord>> any_node(const Uuid16& uuid);
   Result<std::optional<pb::EdgeRecord>> any_edge(const Uuid16& uuid);
 
-  // The group's facts about two entities, whichever way round, in the order of their uuids:
-  // the first thousand.
-  Result<std::vector<pb::EdgeRecord>> facts_between(const Uuid16& entity, const Uuid16& other);
-
   // Whether a stored record is one of this group's.
   template <typename Record>
   bool owns(const Record& record) const {

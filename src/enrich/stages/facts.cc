@@ -5,13 +5,13 @@
 #include <optional>
 #include <set>
 #include <string>
-#include <tuple>
 #include <utility>
 #include <vector>
 
 #include <unicode/uchar.h>
 
 #include "base/text/utf8.h"
+#include "graph/adjacency.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/identity.h"
@@ -359,8 +359,29 @@ const pb::EdgeRecord* loser_of(const pb::EdgeRecord& new_fact, const pb::EdgeRec
   return was_over ? nullptr : &loser;
 }
 
-Result<bool> say(GraphChanges& changes, FactEdge& fact, const FactBounds& bounds,
-                 int64_t said_at_us, const Uuid16& episode) {
+Result<std::vector<Uuid16>*> Sentences::about(const Uuid16& entity, const Uuid16& other,
+                                              std::string_view sentence) {
+  constexpr size_t kMostRead = 1000;
+  constexpr auto kFacts = graph::etypes::kRelatesTo;
+  const auto [known, is_new] = read_.try_emplace(std::minmax(entity, other));
+  if (is_new) {
+    size_t left = kMostRead;
+    for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
+      for (const graph::Neighbor& edge : TRY(expand(changes_.txn(), changes_.store(),
+                                                    changes_.shard(), entity, other, kFacts, {}))) {
+        if (left == 0) break;
+        const auto fact = TRY(changes_.edge(edge.edge));
+        if (!fact) continue;
+        known->second[plain_sentence(fact->fact)].push_back(edge.edge);
+        --left;
+      }
+    }
+  }
+  return &known->second[plain_sentence(sentence)];
+}
+
+Result<bool> say(GraphChanges& changes, Sentences& sentences, FactEdge& fact,
+                 const FactBounds& bounds, int64_t said_at_us, const Uuid16& episode) {
   pb::EdgeRecord said =
       changes.new_edge(fact.uuid, graph::etypes::kRelatesTo, fact.source, fact.target);
   said.name = fact.name;
@@ -371,21 +392,20 @@ Result<bool> say(GraphChanges& changes, FactEdge& fact, const FactBounds& bounds
 
   // If the turn is enriched again, somebody may have corrected what it had said.
   std::optional<pb::EdgeRecord> known = TRY(changes.edge(fact.uuid));
-  std::vector<pb::EdgeRecord> same = TRY(changes.facts_between(fact.source, fact.target));
-  std::erase_if(same, [&](const pb::EdgeRecord& other) {
-    return plain_sentence(other.fact) != plain_sentence(fact.fact);
-  });
+  std::vector<Uuid16>& same = *TRY(sentences.about(fact.source, fact.target, fact.fact));
   for (size_t i = 0; i < same.size() && !known; ++i) {
-    if (std::ranges::count(same[i].episodes, episode.view())) known = same[i];
+    known = TRY(changes.edge(same[i]));
+    if (known && !std::ranges::count(known->episodes, episode.view())) known.reset();
   }
   bool is_revived = false;
   for (size_t i = 0; i < same.size() && !known; ++i) {
-    const Retold retold = TRY(retell(changes, same[i], said));
-    if (retold == Retold::kNot) continue;
+    known = TRY(changes.edge(same[i]));
+    const Retold retold = known ? TRY(retell(changes, *known, said)) : Retold::kNot;
+    if (retold == Retold::kNot) known.reset();
     is_revived = retold == Retold::kHoldsAgain;
-    known = same[i];
   }
   if (!known) {
+    same.push_back(fact.uuid);
     TRY(changes.put(std::move(said)));
     return true;
   }
@@ -425,18 +445,18 @@ Result<> join_equal(GraphChanges& changes, const std::set<Uuid16>& facts,
     const Uuid16 uuid = Uuid16::load(node.data());
     return losers.contains(uuid) ? winner : uuid;
   };
-  std::map<std::tuple<Uuid16, Uuid16, std::string>, Uuid16> known;
+  Sentences sentences(changes);
   for (const Uuid16& uuid : facts) {
     const auto fact = TRY(changes.edge(uuid));
     // A conflict names its facts by their uuids.
     if (!fact || fact->fact.empty() || fact->attributes.contains("conflict_ref")) continue;
-    const std::tuple said(merged(fact->src), merged(fact->dst), plain_sentence(fact->fact));
-    const auto& [source, target, sentence] = said;
-    for (const pb::EdgeRecord& other : TRY(changes.facts_between(source, target))) {
-      if (plain_sentence(other.fact) == sentence) known.try_emplace(said, uuid_of(other));
+    std::vector<Uuid16>& same =
+        *TRY(sentences.about(merged(fact->src), merged(fact->dst), fact->fact));
+    bool is_joined = false;
+    for (size_t i = 0; i < same.size() && !is_joined; ++i) {
+      is_joined = TRY(join(changes, uuid, same[i]));
     }
-    const auto [first, is_first] = known.try_emplace(said, uuid);
-    if (!is_first) TRY(join(changes, uuid, first->second));
+    if (!is_joined) same.push_back(uuid);
   }
   return {};
 }

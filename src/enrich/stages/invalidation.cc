@@ -269,12 +269,15 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 
 Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
   std::map<Uuid16, Uuid16> joined;
-  const auto now = [&](const Uuid16& fact) {
-    const auto found = joined.find(fact);
-    return found == joined.end() ? fact : found->second;
+  const auto now = [&](Uuid16 fact) {
+    for (auto next = joined.find(fact); next != joined.end(); next = joined.find(fact)) {
+      fact = next->second;
+    }
+    return fact;
   };
   for (const auto& [fact, known] : plan.repetitions) {
-    if (TRY(join(changes, fact, now(known)))) joined[fact] = now(known);
+    const Uuid16 other = now(known);
+    if (TRY(join(changes, fact, other))) joined[fact] = other;
   }
   const auto apply = [&](const Judgement& judgement, bool is_consequence) -> Result<> {
     const auto fact = TRY(changes.any_edge(now(judgement.fact)));

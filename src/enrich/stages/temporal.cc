@@ -101,6 +101,7 @@ Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& e
   if (extracted.temporal.size() != extracted.edges.size()) {
     return fail(stage_failed("facts and their bounds do not match"));
   }
+  Sentences sentences(changes);
   std::vector<FactEdge> new_facts;
   for (size_t i = 0; i < extracted.edges.size(); ++i) {
     FactEdge& fact = extracted.edges[i];
@@ -113,7 +114,7 @@ Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& e
     if (!source || !target || source->uuid == target->uuid) continue;
     fact.source = source->uuid;
     fact.target = target->uuid;
-    if (!TRY(say(changes, fact, bounds, extracted.reference_us, episode))) continue;
+    if (!TRY(say(changes, sentences, fact, bounds, extracted.reference_us, episode))) continue;
     new_facts.push_back(std::move(fact));
   }
   extracted.edges = std::move(new_facts);

@@ -210,7 +210,8 @@ Result<> end_likewise(GraphChanges& changes, pb::EdgeRecord& fact, const pb::Edg
 }
 
 // What was said before `at_us` and again after it speaks of two times if it was over in between.
-// Gives the later turns a fact of their own.
+// Gives the later turns a fact of their own, which begins when the first of them was said: nobody
+// has kept the start that one of them may have told.
 Result<std::optional<Uuid16>> split(GraphChanges& changes, pb::EdgeRecord& fact, int64_t at_us) {
   const Turns turns = turns_of(fact);
   const auto first = std::ranges::upper_bound(turns, at_us, {}, &Turns::value_type::first);
@@ -242,9 +243,10 @@ Result<bool> is_of_same_time(GraphChanges& changes, const pb::EdgeRecord& fact,
   const std::optional<int64_t> end_us = said.t_invalid_us;
   const std::optional<int64_t> known_end_us = own_end_us(fact);
   const int64_t at_us = said.t_valid_us.value_or(std::min(said_us, end_us.value_or(said_us)));
-  // Plans are spoken of before they begin. One that begins at another time is another.
-  const bool is_plan = fact.t_valid_us > first_stated_at_us(fact);
-  if (fact.t_valid_us > at_us && !(is_plan && !said.t_valid_us)) return false;
+  // Plans are spoken of before they begin, though not before they are made. One that begins at
+  // another time is another.
+  const bool may_be_plan = !said.t_valid_us && said_us >= first_stated_at_us(fact);
+  if (fact.t_valid_us > at_us && !may_be_plan) return false;
   // Nor does one that was untrue hold again if it begins at another time.
   const bool is_new = said.t_valid_us > said_us || never_holds(fact);
   if (said.t_valid_us && is_new && said.t_valid_us != fact.t_valid_us) return false;

@@ -9,9 +9,12 @@ using std::chrono::microseconds;
 
 void ModelHealth::record(const LlmCall& call, const InferError* error) {
   constexpr int64_t kMomentUs = 10'000'000;  // busy providers refuse calls for so long
+  // Work that waits for a model asks it again sooner.
+  constexpr int64_t kPauseUs = 300'000'000;
   const bool answers = !error || error->fault() == InferError::Fault::kOfRequest;
   if (!answers && !error->is_of_provider()) return;  // it may be either
   const int64_t now_us = clock_.now_us();
+  const int64_t took_us = std::chrono::duration_cast<microseconds>(call.duration).count();
   const MutexLock lock(mutex_);
   if (answers) {
     if (outage_ && outage_->is_logged) {
@@ -20,10 +23,8 @@ void ModelHealth::record(const LlmCall& call, const InferError* error) {
     outage_.reset();
     return;
   }
-  if (!outage_) {
-    outage_ = {.since_us =
-                   now_us - std::chrono::duration_cast<microseconds>(call.duration).count()};
-  }
+  if (!outage_) outage_ = {.since_us = now_us - took_us};
+  outage_->doubtful_us = now_us + took_us + kPauseUs;
   outage_->error = error->message();
   if (outage_->is_logged || now_us - outage_->since_us < kMomentUs) return;
   outage_->is_logged = true;
@@ -33,7 +34,7 @@ void ModelHealth::record(const LlmCall& call, const InferError* error) {
 
 std::optional<ModelOutage> ModelHealth::outage() const {
   const MutexLock lock(mutex_);
-  return outage_;
+  return outage_ && clock_.now_us() < outage_->doubtful_us ? outage_ : std::nullopt;
 }
 
 }  // namespace kelbrant::inference

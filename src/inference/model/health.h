@@ -16,8 +16,9 @@ namespace kelbrant::inference {
 struct LlmCall;
 
 struct ModelOutage {
-  int64_t since_us = 0;  // when the first call began of those that have all failed
-  std::string error;     // of the last one
+  int64_t since_us = 0;     // when the first call began of those that have all failed
+  int64_t doubtful_us = 0;  // from when on it may be over, as nobody has asked again
+  std::string error;        // of the last one
   bool is_logged = false;
 };
 
@@ -30,7 +31,7 @@ class ModelHealth {
   // the calls have failed for a while, and once when one succeeds again.
   void record(const LlmCall& call, const InferError* error);
 
-  // Nothing while calls succeed, or before there was any.
+  // Nothing while calls succeed, and as long as nobody asks: the model may have come back.
   std::optional<ModelOutage> outage() const;
 
  private:

@@ -125,6 +125,12 @@ TEST(Health, TellsOnceThatAModelDoesNotAnswer) {
   EXPECT_EQ(ask(nullptr), 0);
   for (int64_t call = 1; call <= 9; ++call) EXPECT_EQ(ask(&away), 2 * call);
   EXPECT_EQ(ask(&too_long), 0);
+  // Nobody knows whether it is still away once nobody asks.
+  EXPECT_EQ(ask(&away), 2);
+  clock.advance(seconds(300));
+  EXPECT_TRUE(health.outage());
+  clock.advance(seconds(2));
+  EXPECT_FALSE(health.outage());
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "WARN: the model m at host has not answered for 10 s: " + away.message() +
                 "\nthe model m at host answers again\n");

@@ -116,7 +116,7 @@ InferResult<std::vector<float>> RoleSearchInference::embed(std::string_view text
   }
   SearchInferError error = failure(vectors.error()).error();
   if (options.stop.stop_requested()) return fail(outage_ ? outage_->error : std::move(error));
-  if (!outage_) {
+  if (!outage_ && backend) {
     log_line("search: the embedder fails, so what is asked is not looked for by its meaning: {}",
              error.reason());
   }

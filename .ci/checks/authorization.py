@@ -110,7 +110,15 @@ def a_revoked_grant_ends_on_every_node():
                 agent = Agent(*files, channel)
                 own = agent.headers
                 agent.headers = lambda method: [*own(method), ("kelbrant-node", node)]
-                if refusal(agent.GetSessionBuffer, **TURNS) != "none":
+                agent.commands = {**agent.commands, "ExportPack": "/memory/pack/export"}
+
+                def export():
+                    list(agent.ExportPack(
+                        source_group_id="home", content_categories=["PACK_CONTENT_CATEGORY_FACT_EDGE"],
+                        manifest_metadata={"title": "Home", "semantic_version": "1.0.0",
+                                           "spdx_license": "CC0-1.0", "created_at_us": 1,
+                                           "author_dids": [agent.grant["audience"]]}))
+                if {refusal(agent.GetSessionBuffer, **TURNS), refusal(export)} != {"none"}:
                     return False
                 assert "does not cover" in refusal(agent.GetSessionBuffer,
                                                    **{**TURNS, "group_id": "work"})

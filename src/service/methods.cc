@@ -51,7 +51,7 @@ void add_methods(const Collaborators& node, edge::Routes& routes) {
 #undef METHOD_GROUP
   const auto peers = ClusterPeers::of(node);
   for (const auto& [path, route] : own.table()) {
-    const bool may_go_on = peers && route.kind == edge::CallKind::kUnary && route.options.may_block;
+    const bool may_go_on = peers && !route.streams_requests() && route.options.may_block;
     routes.add_raw(path, route.kind, route.options,
                    may_go_on ? or_pass_on(peers, node.delegations, route.handler) : route.handler);
   }

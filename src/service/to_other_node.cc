@@ -53,10 +53,17 @@ edge::Result<> pass_on(edge::RawCall& call, const ClusterPeers& peers, const pb:
         fmt::format("requests of more than {} bytes are not passed on: ask node {} itself",
                     kMaxRequestBytes, node.node_id)));
   }
-  const wire::Method<Encoded, Encoded, wire::Streaming::kNone> method{call.path()};
-  Encoded reply = TRY(
-      peers.ask(caller, node, method, request, {.timeout = kTimeout, .stop = call.stop_token()}));
-  return call.write(std::move(reply.bytes));
+  // A unary call is one with a single reply.
+  const wire::Method<Encoded, Encoded, wire::Streaming::kServer> method{call.path()};
+  const wire::Channel peer = TRY(peers.channel(node));
+  wire::ReplyStream<Encoded> replies;
+  auto reply = TRY(caller.ask(peer, {.timeout = kTimeout, .stop = call.stop_token()},
+                              [&](const wire::CallOptions& options) {
+                                replies = peer.read(method, request, options);
+                                return replies.next();
+                              }));
+  for (; reply; reply = TRY(replies.next())) TRY(call.write(std::move(reply->bytes)));
+  return {};
 }
 
 }  // namespace

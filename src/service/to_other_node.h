@@ -15,8 +15,8 @@ namespace kelbrant::service {
 
 using Handler = std::function<edge::Result<>(edge::RawCall&)>;
 
-// The handler of a unary method, for calls with that header as well. The other node checks the
-// caller's rights itself.
+// The handler of a method that takes one request, for calls with that header as well. The other
+// node checks the caller's rights itself.
 Handler or_pass_on(std::shared_ptr<const ClusterPeers> peers,
                    std::shared_ptr<const authz::DelegationStore> delegations, Handler handler);
 

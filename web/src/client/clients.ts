@@ -164,17 +164,41 @@ const sign: Interceptor = (next) => async (request) => {
   }
 };
 
-/** Each group has one node that serves it. The others name it, and pass on what is meant for it. */
+/** Each group has one node that serves it. The others name it, and pass on what has this header. */
+const NODE = "kelbrant-node";
+
+export const toNode = (id: bigint) => ({ [NODE]: String(id) });
+
+/** The node that would serve the call. */
+function leaderIn(refusal: unknown): bigint | undefined {
+  const routing = detailOf(refusal, RoutingErrorSchema)?.detail;
+  const isKnown = routing?.case === "notLeader" && routing.value.leaderAddr;
+  return isKnown ? routing.value.leaderNode : undefined;
+}
+
 const askLeader: Interceptor = (next) => async (request) => {
   try {
     return await next(request);
   } catch (error) {
-    const refusal = detailOf(error, RoutingErrorSchema)?.detail;
-    if (request.stream || refusal?.case !== "notLeader" || !refusal.value.leaderAddr) throw error;
-    request.header.set("kelbrant-node", String(refusal.value.leaderNode));
+    const leader = leaderIn(error);
+    if (leader === undefined) throw error;
+    request.header.set(NODE, String(leader));
     return next(request);
   }
 };
+
+/** The same for a stream, whose refusal comes in place of its first message. */
+export async function* fromLeader<T>(
+  call: (headers: Record<string, string>) => AsyncIterable<T>,
+): AsyncGenerator<T> {
+  try {
+    yield* call({});
+  } catch (error) {
+    const leader = leaderIn(error);
+    if (leader === undefined) throw error;
+    yield* call(toNode(leader));
+  }
+}
 
 const transport = createGrpcWebTransport({
   baseUrl: endpoint.origin,

@@ -4,7 +4,7 @@
 import { Code, ConnectError, type CallOptions } from "@connectrpc/connect";
 import type { ClusterStatus, NodeStatusInfo } from "@schema/admin_inspect_pb";
 import { NodeStatus } from "@schema/meta_pb";
-import { inspect, models, quietly } from "./clients";
+import { inspect, toNode } from "./clients";
 import { usePoll } from "./live";
 
 export function hasLeft(cluster: ClusterStatus, { nodeId, status }: NodeStatusInfo): boolean {
@@ -12,15 +12,6 @@ export function hasLeft(cluster: ClusterStatus, { nodeId, status }: NodeStatusIn
     status === NodeStatus.DRAINING &&
     !cluster.shards.some(({ members }) => members.includes(nodeId))
   );
-}
-
-/** The nodes that do not answer the one that is asked; nothing until that is known. */
-export function useSilentNodes(): bigint[] | undefined {
-  // Used only because this call asks all nodes, and lists those that did not answer.
-  const usage = usePoll(5000, (options) => models.getLlmUsage({}, { ...options, ...quietly() }));
-  // A node without that service has no others to ask.
-  const isAlone = usage.error?.code === Code.Unimplemented;
-  return usage.data?.unreachableNodes ?? (isAlone ? [] : undefined);
 }
 
 /** Only as long is a node waited for. */
@@ -35,12 +26,23 @@ export async function askAllNodes<T>(
   const asked = cluster.nodes
     .filter((node) => !hasLeft(cluster, node))
     .map((node) => {
-      const headers = { "kelbrant-node": String(node.nodeId) };
-      return ask({ ...options, headers, timeoutMs: PATIENCE_MS }, node).catch((error: unknown) => {
+      const toIt = { ...options, headers: toNode(node.nodeId), timeoutMs: PATIENCE_MS };
+      return ask(toIt, node).catch((error: unknown) => {
         const { code } = ConnectError.from(error);
         if (code === Code.Unavailable || code === Code.DeadlineExceeded) return [];
         throw error;
       });
     });
   return (await Promise.all(asked)).flat();
+}
+
+/** The nodes that answer; nothing until that is known. */
+export function useAnswering(): bigint[] | undefined {
+  const answering = usePoll(5000, (options) =>
+    askAllNodes(options, async (options, { nodeId }) => {
+      await inspect.getClusterStatus({}, options);
+      return [nodeId];
+    }),
+  );
+  return answering.data;
 }

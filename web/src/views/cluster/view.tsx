@@ -3,7 +3,7 @@ import { NodeStatus, ShardKind } from "@schema/meta_pb";
 import { inspect } from "../../client/clients";
 import { isMeta, leaderOf } from "../../client/leader";
 import { usePoll } from "../../client/live";
-import { hasLeft, useSilentNodes } from "../../client/nodes";
+import { hasLeft, useAnswering } from "../../client/nodes";
 import { enumName } from "../../ui/format";
 import { Badge, Card, Loaded, ViewHead, type Tone } from "../../ui/parts";
 import { Table } from "../../ui/table";
@@ -31,10 +31,10 @@ export default function Cluster() {
 }
 
 function Nodes({ status }: { status: ClusterStatus }) {
-  const silent = useSilentNodes();
+  const answering = useAnswering();
   const stateOf = (node: NodeStatusInfo): [string, Tone] => {
     if (hasLeft(status, node)) return ["left", "neutral"];
-    if (silent?.includes(node.nodeId)) return ["no answer", "bad"];
+    if (answering?.includes(node.nodeId) === false) return ["no answer", "bad"];
     return [enumName(NodeStatus, node.status), STATUS_TONES[node.status] ?? "warn"];
   };
   return (

@@ -12,7 +12,7 @@ import { inspect } from "../../client/clients";
 import { isMeta, leaderOf } from "../../client/leader";
 import { outagesOf, useOperations, usePipelines } from "../../client/learning";
 import { usePoll } from "../../client/live";
-import { hasLeft, useSilentNodes } from "../../client/nodes";
+import { hasLeft, useAnswering } from "../../client/nodes";
 import { count, counted, microseconds } from "../../ui/format";
 import { Card, Loaded, Notice, Stat, Stats, ViewHead } from "../../ui/parts";
 
@@ -26,11 +26,11 @@ export default function Overview() {
   const learning = usePipelines();
   const operations = useOperations();
   const cluster = usePoll(INTERVAL, (options) => inspect.getClusterStatus({}, options));
-  const silent = useSilentNodes();
+  const answering = useAnswering();
   const polls = [memory, learning, operations, cluster];
-  const health = cluster.data && healthOf(cluster.data, silent ?? []);
+  const health = cluster.data && healthOf(cluster.data, answering);
   // After an error the data of a poll is stale, so no verdict is given.
-  const isKnown = silent && polls.every((poll) => poll.data && !poll.error);
+  const isKnown = answering && polls.every((poll) => poll.data && !poll.error);
   return (
     <>
       <ViewHead title="Overview" polls={polls} />
@@ -86,11 +86,11 @@ interface Health {
   installing: number;
 }
 
-function healthOf(status: ClusterStatus, silent: bigint[]): Health {
+function healthOf(status: ClusterStatus, answering?: bigint[]): Health {
   const { shards } = status;
   const nodes = status.nodes.filter((node) => !hasLeft(status, node));
   const isUp = (node: (typeof nodes)[number]) =>
-    node.status === NodeStatus.UP && !silent.includes(node.nodeId);
+    node.status === NodeStatus.UP && answering?.includes(node.nodeId) !== false;
   return {
     nodes: nodes.length,
     nodesUp: nodes.filter(isUp).length,

@@ -2,7 +2,7 @@
 
 import { PackContentCategory } from "@schema/pack_pb";
 import { useState } from "react";
-import { forGroup, packs } from "../../client/clients";
+import { forGroup, fromLeader, packs } from "../../client/clients";
 import { useAction } from "../../client/live";
 import { packCidText } from "../../client/packCid";
 import { useKept } from "../../client/store";
@@ -65,7 +65,10 @@ export function Export({ group, onClose }: { group: string; onClose: () => void 
         createdAtUs: BigInt(Date.now()) * 1000n,
       },
     };
-    for await (const chunk of packs.exportPack(request, forGroup(group))) {
+    const chunks = fromLeader((headers) =>
+      packs.exportPack(request, { ...forGroup(group), headers }),
+    );
+    for await (const chunk of chunks) {
       parts.push(new Uint8Array(chunk.bytes));
       size += chunk.bytes.length;
       setReceived(size);

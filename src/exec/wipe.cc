@@ -260,10 +260,13 @@ class GroupWipe {
       return is_incident ? Size(row.size()) : std::nullopt;
     };
     const Rows edges{Cf::kGEdge, all_, choose};
-    const Rows incident{Cf::kGEdgeIncidence, keys::endpoint_incidence_prefix(shard_, node)};
-    return eraser_.for_each(incident, [&](ByteView key, size_t) -> Result<> {
-      return eraser_.add(edges, keys::edge_key(shard_, *keys::trailing_uuid(key)));
-    });
+    for (const Cf family : {Cf::kGOut, Cf::kGIn}) {
+      const Rows incident{family, keys::out_prefix(shard_, node)};
+      TRY(eraser_.for_each(incident, [&](ByteView key, size_t) -> Result<> {
+        return eraser_.add(edges, keys::edge_key(shard_, *keys::trailing_uuid(key)));
+      }));
+    }
+    return {};
   }
 
   Result<> rest_of_group() {

@@ -1,11 +1,8 @@
 #include "graph/adjacency.h"
 
-#include <algorithm>
 #include <limits>
-#include <numeric>
 #include <utility>
 
-#include "graph/ascending_lookup.h"
 #include "graph/records.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
@@ -15,9 +12,6 @@ namespace {
 
 using storage::EdgeEnds;
 using storage::Role;
-
-// Marker rows only have to exist; their value is empty.
-bool is_marker(std::optional<ByteView> row) { return row && row->empty(); }
 
 Result<EdgeEnds> parse_stored_ends(ByteView row, const Uuid16& edge) {
   if (row.size() > kMaxRecordSize) {
@@ -89,55 +83,42 @@ Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::Colum
   return candidates;
 }
 
-// For each candidate, whether it has its endpoint row. The node's rows are ordered by edge, so one
-// cursor serves them all, and seeks where a few edges are picked from a node with very many.
-Result<std::vector<bool>> find_endpoint_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& node, Role role,
-                                             const std::vector<Neighbor>& candidates) {
-  std::vector<size_t> by_edge(candidates.size());
-  std::iota(by_edge.begin(), by_edge.end(), 0);
-  std::ranges::sort(by_edge, {}, [&](size_t i) -> const Uuid16& { return candidates[i].edge; });
-
-  AscendingLookup rows(txn, store[Cf::kGEdgeIncidence],
-                       Key::of(keys::endpoint_incidence_prefix(shard, node).view(), role));
-  std::vector<bool> found(candidates.size());
-  for (const size_t i : by_edge) {
-    const Key key = keys::endpoint_incidence_key(shard, node, role, candidates[i].edge);
-    found[i] = is_marker(TRY(rows.find(key)));
-  }
-  return found;
-}
-
 Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint32_t shard,
                                      const Uuid16& node, Role role, std::optional<uint16_t> etype,
                                      const Uuid16* other, const std::stop_token& caller) {
   const bool outbound = role == Role::kSource;
-  rivize::ColumnFamily& family = store[outbound ? Cf::kGOut : Cf::kGIn];
+  rivize::ColumnFamily& family = store[adjacency_family(role)];
   std::vector<Neighbor> neighbors =
       TRY(other ? candidates_between(txn, family, shard, node, etype, *other)
                 : candidates_of(txn, family, shard, node, etype));
-  if (neighbors.empty()) return neighbors;
-  const std::vector<bool> has_endpoint_row =
-      TRY(find_endpoint_rows(txn, store, shard, node, role, neighbors));
-
   size_t kept = 0;
-  for (size_t i = 0; i < neighbors.size(); ++i) {
+  for (const Neighbor candidate : neighbors) {
     if (caller.stop_requested()) {
       return fail(Error(Error::kCancelled, "nobody waits for the edges"));
     }
-    const Neighbor candidate = neighbors[i];
     const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}
                                    : EdgeEnds{candidate.other, candidate.etype, node};
-    // The record comes first, to report damage even if the endpoint row is missing.
-    if (TRY(record_agrees(txn, store, shard, candidate.edge, ends)) && has_endpoint_row[i]) {
-      neighbors[kept++] = candidate;
-    }
+    if (TRY(record_agrees(txn, store, shard, candidate.edge, ends))) neighbors[kept++] = candidate;
   }
   neighbors.resize(kept);
   return neighbors;
 }
 
 }  // namespace
+
+Result<> scan_edges(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node,
+                    FunctionRef<void(Role role, const Uuid16& edge)> visit) {
+  for (const Role role : storage::kRoles) {
+    TRY(storage::scan_prefix(txn, store[adjacency_family(role)], keys::out_prefix(shard, node),
+                             [&](ByteView key, ByteView) -> Result<> {
+                               const auto row = keys::parse_out_key(key);
+                               if (!row) return fail(malformed("adjacency key"));
+                               visit(role, row->edge);
+                               return {};
+                             }));
+  }
+  return {};
+}
 
 Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
                                          const Uuid16& node, std::optional<uint16_t> etype,

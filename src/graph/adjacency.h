@@ -1,6 +1,5 @@
-// From a node to its neighbours. An adjacency row (`g_out`, `g_in`) only says where to look: it
-// counts if the edge's record and all its incidence rows agree with it, so a stale row is never
-// taken for an edge. If one of those rows cannot be read, the expansion fails.
+// From a node to its neighbours, by its adjacency rows: `g_out` lists the edges that leave a node,
+// and `g_in` those that reach it.
 
 #pragma once
 
@@ -9,10 +8,21 @@
 #include <stop_token>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "graph/error.h"
 #include "graph/types.h"
 
 namespace kelbrant::graph {
+
+// The family that lists edges with this end of them.
+constexpr Cf adjacency_family(storage::Role role) {
+  return role == storage::Role::kSource ? Cf::kGOut : Cf::kGIn;
+}
+
+// Shows the uuid of each edge that touches the node, and as what; a self-loop comes twice. Reads no
+// record.
+Result<> scan_edges(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node,
+                    FunctionRef<void(storage::Role role, const Uuid16& edge)> visit);
 
 struct Neighbor {
   Uuid16 other;
@@ -23,9 +33,10 @@ struct Neighbor {
 };
 
 // The edges that leave or reach the node, of one type or of all, whatever their tags and times.
-// They are ordered by type, then by the other node, then by edge. This shard holds only the
-// outgoing side of an edge to another shard. A node may have very many edges, so the expansion
-// fails early if `caller` asks to stop, as when a client has disconnected.
+// They are ordered by type, then by the other node, then by edge. Only those count whose records
+// agree with the rows. This shard holds only the outgoing side of an edge to another shard. A node
+// may have very many edges, so the expansion fails early if `caller` asks to stop, as when a client
+// has disconnected.
 Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
                                          const Uuid16& node, std::optional<uint16_t> etype = {},
                                          const std::stop_token& caller = {});

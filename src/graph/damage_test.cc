@@ -95,25 +95,20 @@ class Damage : public ShardTest {
   const Uuid16 hub = filled_uuid(0x55);
 };
 
-TEST_F(Damage, AnExpansionFailsOrIsWholeWhicheverIncidenceBlockIsHit) {
+TEST_F(Damage, AnExpansionFailsWhicheverOfItsBlocksIsHit) {
   constexpr uint64_t kEdges = 150;
   for (uint64_t i = 0; i < kEdges; ++i) {
     put_edge(edge_record(numbered_uuid(i), {hub, 1, numbered_uuid(i)}));
   }
-  const std::vector<uint64_t> blocks = data_blocks(Cf::kGEdgeIncidence);
-  size_t failures = 0;
-  for (const uint64_t offset : blocks) {
-    flip_and_reopen(Cf::kGEdgeIncidence, offset);
-    if (const auto neighbors = in_txn(expand_out, hub, std::nullopt, std::stop_token())) {
-      EXPECT_EQ(neighbors->size(), kEdges) << offset;
-    } else {
+  for (const Cf family : {Cf::kGOut, Cf::kGEdge}) {
+    for (const uint64_t offset : data_blocks(family)) {
+      flip_and_reopen(family, offset);
+      const auto neighbors = in_txn(expand_out, hub, std::nullopt, std::stop_token());
+      ASSERT_FALSE(neighbors) << offset;
       EXPECT_EQ(neighbors.error().code(), Error::kStorage);
-      ++failures;
+      flip_and_reopen(family, offset);
     }
-    flip_and_reopen(Cf::kGEdgeIncidence, offset);
   }
-  // Those with nothing but summaries and the targets' endpoint rows go unread.
-  EXPECT_GT(failures, blocks.size() / 3);
 }
 
 TEST_F(Damage, EveryScanReportsTheEnginesError) {

@@ -43,15 +43,7 @@ bool take(ByteView& rest, ElementKind& kind) {
   return take_between(rest, kind, ElementKind::kNode, ElementKind::kEdge);
 }
 
-bool take(ByteView& rest, Role& role) {
-  return take_between(rest, role, Role::kSource, Role::kTarget);
-}
-
 bool take(ByteView& rest, Uuid16& uuid) { return take_raw(rest, uuid.bytes.data(), Uuid16::kSize); }
-
-bool take(ByteView& rest, Blake3Digest& digest) {
-  return take_raw(rest, digest.data(), digest.size());
-}
 
 // The reverse of `Key::of`: fills the fields, and answers `result` if they are all the bytes hold.
 template <typename T, typename... Fields>
@@ -97,19 +89,13 @@ std::optional<Uuid16> ord_tree_child_from_key(ByteView key) {
   return parse(key, child, uint32_t{}, Uuid16{}, child);
 }
 
-std::optional<EndpointIncidence> parse_endpoint_incidence_key(ByteView key) {
-  EndpointIncidence row{};
-  return parse(key, row, row.shard, Exactly{tag::Incidence::kEndpoint}, row.node, row.role,
-               row.edge);
+Key incidence_value(const IncidenceSummary& summary) {
+  return Key::of(summary.count, summary.hashes);
 }
 
-Key endpoint_incidence_summary_value(const EndpointSummary& summary) {
-  return Key::of(summary.count, as_view(summary.xor_digest), as_view(summary.sum_digest));
-}
-
-std::optional<EndpointSummary> parse_endpoint_incidence_summary_value(ByteView value) {
-  EndpointSummary summary;
-  return parse(value, summary, summary.count, summary.xor_digest, summary.sum_digest);
+std::optional<IncidenceSummary> parse_incidence_value(ByteView value) {
+  IncidenceSummary summary;
+  return parse(value, summary, summary.count, summary.hashes);
 }
 
 std::optional<PackRecordKey> parse_pack_record_key(ByteView key) {

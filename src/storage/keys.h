@@ -70,7 +70,6 @@ namespace kelbrant::storage::keys {
 namespace tag {
 enum class Stat : uint8_t { kDocLength = 0, kDocFrequency = 1, kCorpus = 2 };
 enum class Docid : uint8_t { kForward = 0, kReverse = 1 };
-enum class Incidence : uint8_t { kEndpoint = 1, kSummary = 3 };
 enum class Pack : uint8_t { kRecord = 0, kForkMarker = 1, kArtifactChunk = 2 };
 inline constexpr uint8_t kRevocation = 0x08;
 inline constexpr uint8_t kDreamCoeffs = 0xff;
@@ -105,15 +104,10 @@ inline constexpr auto& edge_key = uuid_key;
 
 // g_out, g_in
 
-struct AdjacencyKeys {
-  Key out;
-  Key in;
-};
-
-// Both at once, so that an edge's two rows cannot disagree.
-inline AdjacencyKeys out_in_keys(uint32_t shard, const EdgeEnds& ends, const Uuid16& edge) {
-  return {Key::of(shard, ends.src, ends.etype, ends.dst, edge),
-          Key::of(shard, ends.dst, ends.etype, ends.src, edge)};
+// Lists the edge with its source, in g_out, or with its target, in g_in.
+inline Key adjacency_key(uint32_t shard, Role role, const EdgeEnds& ends, const Uuid16& edge) {
+  const Role other = role == Role::kSource ? Role::kTarget : Role::kSource;
+  return Key::of(shard, ends.endpoint(role), ends.etype, ends.endpoint(other), edge);
 }
 
 inline constexpr auto& out_prefix = uuid_key;
@@ -341,40 +335,19 @@ inline constexpr auto& ord_tree_key = pair_key;  // parent, child
 inline constexpr auto& ord_tree_parent_prefix = uuid_key;
 std::optional<Uuid16> ord_tree_child_from_key(ByteView key);
 
-// g_edge_incidence. Every edge has a history, and for each role that the shard holds an endpoint
-// row; a node's summary counts its endpoint rows.
+// g_edge_incidence
 
-struct EndpointIncidence {
-  uint32_t shard;
-  Uuid16 node;
-  Role role;
-  Uuid16 edge;
+inline constexpr auto& incidence_key = uuid_key;  // of a node
 
-  bool operator==(const EndpointIncidence&) const = default;
-};
-
-inline Key endpoint_incidence_prefix(uint32_t shard, const Uuid16& node) {
-  return Key::of(shard, tag::Incidence::kEndpoint, node);
-}
-inline Key endpoint_incidence_key(uint32_t shard, const Uuid16& node, Role role,
-                                  const Uuid16& edge) {
-  return Key::of(shard, tag::Incidence::kEndpoint, node, role, edge);
-}
-std::optional<EndpointIncidence> parse_endpoint_incidence_key(ByteView key);
-
-// The digests of a node's endpoint rows, XORed and added up as 256-bit big-endian numbers.
-struct EndpointSummary {
+// How many adjacency rows a node has, and the sum of their hashes.
+struct IncidenceSummary {
   uint64_t count = 0;
-  Blake3Digest xor_digest{};
-  Blake3Digest sum_digest{};
+  uint64_t hashes = 0;
 
-  bool operator==(const EndpointSummary&) const = default;
+  bool operator==(const IncidenceSummary&) const = default;
 };
-inline Key endpoint_incidence_summary_key(uint32_t shard, const Uuid16& node) {
-  return Key::of(shard, tag::Incidence::kSummary, node);
-}
-Key endpoint_incidence_summary_value(const EndpointSummary& summary);
-std::optional<EndpointSummary> parse_endpoint_incidence_summary_value(ByteView value);
+Key incidence_value(const IncidenceSummary& summary);
+std::optional<IncidenceSummary> parse_incidence_value(ByteView value);
 
 // pack_index
 

@@ -44,8 +44,8 @@ TEST(Keys, HaveTheirStoredLayouts) {
       {shard_prefix(kShard), "S"},
       {node_key(kShard, kA), "S A"},
       {ord_tree_key(kShard, kB, kA), "S B A"},
-      {out_in_keys(kShard, kEnds, kEdge).out, "S A 0506 B E"},
-      {out_in_keys(kShard, kEnds, kEdge).in, "S B 0506 A E"},
+      {adjacency_key(kShard, Role::kSource, kEnds, kEdge), "S A 0506 B E"},
+      {adjacency_key(kShard, Role::kTarget, kEnds, kEdge), "S B 0506 A E"},
       {out_prefix_etype(kShard, kA, 7), "S A 0007"},
       {label_prefix(kShard, 300), "S 012c"},
       {label_key(kShard, 300, kA), "S 012c A"},
@@ -88,11 +88,7 @@ TEST(Keys, HaveTheirStoredLayouts) {
       {challenge_key(kShard, filled_digest(0xbb)), "S B B"},
       {delegation_key(kShard, "d"), "S 64"},
       {dream_coeffs_key(kShard, kA), "S ff A"},
-      {endpoint_incidence_prefix(kShard, kB), "S 01 B"},
-      {endpoint_incidence_key(kShard, kB, Role::kTarget, kEdge), "S 01 B 01 E"},
-      {endpoint_incidence_summary_key(kShard, kA), "S 03 A"},
-      {endpoint_incidence_summary_value({2, filled_digest(0xaa), filled_digest(0xbb)}),
-       "0000000000000002 A A B B"},
+      {incidence_value({2, kScope}), "0000000000000002 P"},
       {pack_record_prefix(kShard, kScope), "S 00 P"},
       {pack_record_key(kShard, kScope, ElementKind::kNode, kA), "S 00 P 00 A"},
       {pack_fork_marker_key(kShard, kA), "S 01 A"},
@@ -137,7 +133,7 @@ void expect_parses(Parser parse, std::string_view text, const Parsed& expected,
   }
 }
 
-TEST(Keys, ParsersCheckLengthsTagsAndRoles) {
+TEST(Keys, ParsersCheckLengthsAndTags) {
   expect_parses(stats_uuid_from_key, "S A", kA);
   expect_parses(pcoact_pair_from_key, "S A B", std::pair(kA, kB));
   expect_parses(ord_tree_child_from_key, "S A B", kB);
@@ -145,10 +141,7 @@ TEST(Keys, ParsersCheckLengthsTagsAndRoles) {
   expect_parses(session_seq_from_key, "S A P", kScope);
   expect_parses(docid_uuid_from_key, "S 00 A", kA, {{4, {0}}});
   expect_parses(enrich_pending_parts, "S P A 0000000000000100 E", PendingEpisode{256, kEdge});
-  expect_parses(parse_endpoint_incidence_key, "S 01 B 01 E",
-                EndpointIncidence{kShard, kB, Role::kTarget, kEdge}, {{4, {1}}, {21, {0, 1}}});
-  expect_parses(parse_endpoint_incidence_summary_value, "P A A B B",
-                EndpointSummary{kScope, filled_digest(0xaa), filled_digest(0xbb)});
+  expect_parses(parse_incidence_value, "P 0000000000000002", IncidenceSummary{kScope, 2});
   expect_parses(parse_pack_record_key, "S 00 P 01 E",
                 PackRecordKey{kShard, kScope, ElementKind::kEdge, kEdge}, {{4, {0}}, {13, {0, 1}}});
   expect_parses(parse_pack_artifact_chunk_key, "S 02 P 00000102",

@@ -19,7 +19,7 @@ TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {
   constexpr uint64_t kBatches = 2000;
   const storage::TestStore store;
   StateMachine machine;
-  // This replica has an empty `IncidenceMemory` and other counters, and is sometimes set up anew.
+  // This replica has other counters, and is sometimes set up anew.
   const storage::TestStore other;
   uint64_t applied = 0;
   for (uint64_t number = 0; number < kBatches; ++number) {

@@ -76,10 +76,11 @@ Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::M
 Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge) {
   const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
   if (!row) return false;
-  const auto edge_ends = TRY(wire::decode<pb::EdgeEndsProjection>(*row));
-  const Uuid16 source = TRY(checked(edge_ends.src));
-  const Key side = keys::endpoint_incidence_key(shard, source, storage::Role::kSource, edge);
-  return TRY(txn.find(store[Cf::kGEdgeIncidence], side)).has_value();
+  const auto record = TRY(wire::decode<pb::EdgeEndsProjection>(*row));
+  const storage::EdgeEnds ends{TRY(checked(record.src)), static_cast<uint16_t>(record.etype),
+                               TRY(checked(record.dst))};
+  const Key listed = keys::adjacency_key(shard, storage::Role::kSource, ends, edge);
+  return TRY(txn.find(store[Cf::kGOut], listed)).has_value();
 }
 
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {

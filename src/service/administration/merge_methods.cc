@@ -18,13 +18,13 @@
 #include "base/clock.h"
 #include "base/text/text.h"
 #include "enrich/stages/facts.h"
+#include "graph/adjacency.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/records.h"
 #include "service/group_call.h"
 #include "service/methods.h"
-#include "storage/scan.h"
 #include "storage/uuid.h"
 #include "wire/codec.h"
 #include "wire/pb/admin.h"
@@ -142,7 +142,7 @@ class Plan {
                 fmt::format("loser {} is not in group {}; a merge never pulls facts across groups",
                             text, merge_.group_id)));
     pb::MergedEntity merged{.uuid = text, .name = node->name};
-    std::set<Uuid16> edges = TRY(edges_of(loser));
+    std::set<Uuid16> edges = TRY(in_context("reading the edges of loser " + text, edges_of(loser)));
     if (graph::has_superseded_mark(*node)) {
       // Dreams only mark duplicates, and leave their edges on them. These still have to be merged.
       edges = TRY(in_context("reading the edges of loser " + text, except_mark(loser, edges)));
@@ -186,23 +186,10 @@ class Plan {
   }
 
   // A set, since an edge from the node to itself has two rows.
-  edge::Result<std::set<Uuid16>> edges_of(const Uuid16& node) {
+  Result<std::set<Uuid16>> edges_of(const Uuid16& node) {
     std::set<Uuid16> edges;
-    auto rows =
-        storage::key_iterator(txn_, engine_.store()[graph::Cf::kGEdgeIncidence],
-                              storage::keys::endpoint_incidence_prefix(engine_.shard(), node));
-    for (rows.seek_to_first(); rows.valid(); rows.next()) {
-      const auto parsed = storage::keys::parse_endpoint_incidence_key(rows.key());
-      if (!parsed) {
-        return fail(edge::internal("malformed endpoint-incidence key while summarizing edges for " +
-                                   uuid_text(node)));
-      }
-      edges.insert(parsed->edge);
-    }
-    if (const auto status = rows.status(); !status) {
-      return fail(edge::internal(fmt::format("scanning incident edges for {} failed: {}",
-                                             uuid_text(node), status.error().message())));
-    }
+    TRY(graph::scan_edges(txn_, engine_.store(), engine_.shard(), node,
+                          [&](storage::Role, const Uuid16& edge) { edges.insert(edge); }));
     return edges;
   }
 

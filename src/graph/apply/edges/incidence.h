@@ -1,7 +1,7 @@
-// Which edges touch a node, and which sides of an edge this shard holds: the rows of
-// `g_edge_incidence` and the adjacency rows. They let a deletion or a merge list a node's edges by
-// prefix. An incomplete list would leave edges behind, so the reads below first prove that the rows
-// agree with each other. Damage is `Malformed`.
+// Which edges touch a node, and which sides of an edge this shard holds: the adjacency rows, and
+// for each node a summary of them in `g_edge_incidence`. A deletion or a merge lists a node's edges
+// by its adjacency rows. An incomplete list would leave edges behind, so it is compared with the
+// summary.
 
 #pragma once
 
@@ -24,7 +24,7 @@ struct EdgeSides {
 Result<> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides);
 Result<> delete_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides);
 
-// Of a stored edge. Checks that they agree with its record, and that each has both its rows.
+// Of a stored edge. Fails if they do not agree with its record.
 Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& edge);
 
 // Whether an edge on this shard touches the node. Costs one read, however many there are.

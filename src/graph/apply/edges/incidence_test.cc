@@ -1,6 +1,5 @@
 #include "graph/apply/edges/incidence.h"
 
-#include "graph/apply/elements.h"
 #include "graph/apply/testing/open_batch.h"
 #include "graph/testing/shard_fixture.h"
 
@@ -14,58 +13,28 @@ using storage::RoleSet;
 const Uuid16 kAda = filled_uuid(0xa1);
 const Uuid16 kBob = filled_uuid(0xb1);
 const Uuid16 kEdge = filled_uuid(0xee);
-const EdgeEnds kEnds{kAda, 1, kBob};
-
-// A row that disagrees with the edge's other rows, and the error that it causes.
-struct Damage {
-  Cf family;
-  Key key;
-  std::optional<Bytes> value;  // none if the row is gone
-  std::string_view text;
-};
 
 class Incidence : public ShardTest {
  protected:
-  void inflict(const Damage& damage) const {
-    damage.value ? store.put(damage.family, damage.key, *damage.value)
-                 : store.remove(damage.family, damage.key);
-  }
-
-  template <typename Check>
-  std::string error_of(Check check) const {
+  template <typename... Arguments>
+  auto in_batch(const auto& read, const Arguments&... arguments) const {
     OpenBatch batch(*store, kShard);
-    return error_text(check(batch.ctx));
+    return read(batch.ctx, arguments...);
   }
-
-  pb::EdgeRecord edge = [] {
-    pb::EdgeRecord record = edge_record(kEdge, kEnds);
-    record.acl_tag = AclTag::group_for("g").to_bytes();
-    return record;
-  }();
 };
 
-TEST_F(Incidence, AnyRowThatDisagreesWithTheEdgeIsNoticed) {
+TEST_F(Incidence, TheSidesOfAnEdgeMustFitItsRecord) {
+  const EdgeEnds ends{kAda, 1, kBob};
+  pb::EdgeRecord edge = edge_record(kEdge, ends);
   put_edge(edge);
-  const Cf incidence = Cf::kGEdgeIncidence;
-  const keys::AdjacencyKeys adjacency = keys::out_in_keys(kShard, kEnds, kEdge);
-  const Key endpoint = keys::endpoint_incidence_key(kShard, kBob, Role::kTarget, kEdge);
-  constexpr std::string_view kDisagree = "edge's adjacency and endpoint rows disagree";
-  const Damage cases[] = {
-      {incidence, endpoint, {}, kDisagree},
-      {Cf::kGOut, adjacency.out, {}, kDisagree},
-      {Cf::kGIn, adjacency.in, {}, kDisagree},
-      {Cf::kGIn, adjacency.in, "x", "derived index value is not empty"},
-  };
-  const auto check = [&](ApplyContext& ctx) { return stored_edge_sides(ctx, edge); };
-  for (const Damage& damage : cases) {
-    const std::optional<Bytes> healthy = store.get(damage.family, damage.key);
-    inflict(damage);
-    EXPECT_EQ(error_of(check), "malformed data: " + std::string(damage.text));
-    inflict({damage.family, damage.key, healthy, ""});
-    EXPECT_EQ(error_of(check), kNoError);
-  }
+  EXPECT_EQ(must(in_batch(stored_edge_sides, edge)), (EdgeSides{RoleSet::kBoth, ends}));
+
+  const std::string disagree = "malformed data: edge's record and adjacency rows disagree";
   edge.dst_shard = kShard + 1;
-  EXPECT_EQ(error_of(check), "malformed data: edge/incidence local ownership mismatch");
+  EXPECT_EQ(error_text(in_batch(stored_edge_sides, edge)), disagree);
+  edge.dst_shard.reset();
+  store.remove(Cf::kGIn, keys::adjacency_key(kShard, Role::kTarget, ends, kEdge));
+  EXPECT_EQ(error_text(in_batch(stored_edge_sides, edge)), disagree);
 }
 
 TEST_F(Incidence, ANodesEdgesAreExactlyThoseOfItsSummary) {
@@ -74,21 +43,18 @@ TEST_F(Incidence, ANodesEdgesAreExactlyThoseOfItsSummary) {
     edges.push_back(numbered_uuid(i));
     put_edge(edge_record(edges.back(), {kAda, 1, i % 7 == 0 ? kAda : kBob}));
   }
-  const auto list = [](ApplyContext& ctx) { return incident_edges(ctx, kAda); };
-  OpenBatch batch(*store, kShard);
-  EXPECT_EQ(must(list(batch.ctx)), edges);
+  EXPECT_EQ(must(in_batch(incident_edges, kAda)), edges);
 
-  const Key row = keys::endpoint_incidence_key(kShard, kAda, Role::kSource, numbered_uuid(299));
-  const Key summary = keys::endpoint_incidence_summary_key(kShard, kAda);
-  store.remove(Cf::kGEdgeIncidence, row);
-  EXPECT_EQ(error_of(list), "malformed data: endpoint incidence summary mismatch");
-  store.put(Cf::kGEdgeIncidence, row, "x");
-  EXPECT_EQ(error_of(list), "malformed data: endpoint incidence value is not empty");
-  store.put(Cf::kGEdgeIncidence, row);
-  store.put(Cf::kGEdgeIncidence, summary, Bytes(72, '\0'));
-  EXPECT_EQ(error_of(list), "malformed data: zero endpoint incidence summary must be absent");
-  store.remove(Cf::kGEdgeIncidence, summary);
-  EXPECT_EQ(error_of(list), "malformed data: endpoint incidence summary is missing");
+  const std::string disagree =
+      "malformed data: a node's adjacency rows disagree with the summary of them";
+  const Key row = keys::adjacency_key(kShard, Role::kSource, {kAda, 1, kBob}, edges.back());
+  store.remove(Cf::kGOut, row);
+  EXPECT_EQ(error_text(in_batch(incident_edges, kAda)), disagree);
+  store.put(Cf::kGOut, row);
+  store.remove(Cf::kGEdgeIncidence, keys::incidence_key(kShard, kAda));
+  EXPECT_EQ(error_text(in_batch(incident_edges, kAda)), disagree);
+  store.put(Cf::kGEdgeIncidence, keys::incidence_key(kShard, kAda), "x");
+  EXPECT_EQ(error_text(in_batch(incident_edges, kAda)), "malformed data: incidence summary");
 }
 
 }  // namespace

@@ -54,11 +54,10 @@ class Derivation {
 
   // Which sides of the edge belong on this shard. A copy that another shard has sent has no source.
   storage::RoleSet sides_of(const pb::EdgeRecord& edge, const Uuid16& uuid) const {
-    const Key source = keys::endpoint_incidence_key(shard_, *Uuid16::from_bytes(edge.src),
-                                                    storage::Role::kSource, uuid);
-    if (!stored_.contains({Cf::kGEdgeIncidence, source.to_bytes()})) {
-      return storage::RoleSet::kTarget;
-    }
+    const storage::EdgeEnds ends{*Uuid16::from_bytes(edge.src), static_cast<uint16_t>(edge.etype),
+                                 *Uuid16::from_bytes(edge.dst)};
+    const Key source = keys::adjacency_key(shard_, storage::Role::kSource, ends, uuid);
+    if (!stored_.contains({Cf::kGOut, source.to_bytes()})) return storage::RoleSet::kTarget;
     return edge.dst_shard.value_or(shard_) == shard_ ? storage::RoleSet::kBoth
                                                      : storage::RoleSet::kSource;
   }

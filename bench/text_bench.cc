@@ -74,7 +74,7 @@ class Shard {
   }
 
   size_t search(index::TextIndex& index, std::string_view text, const AclFilter& filter) const {
-    const auto query = must(index::Query::parse(text, tokenizer_));
+    const auto query = must(index::Query::parse(text));
     return must(index::search(index, {.field = graph::fields::kEpisodeContent,
                                       .query = query,
                                       .filter = filter,
@@ -90,7 +90,6 @@ class Shard {
  private:
   const std::shared_ptr<storage::Store> store_;
   const uint64_t groups_;
-  const graph::Tokenizer tokenizer_{};
   graph::StateMachine machine_;
   uint64_t count_ = 0;
   uint64_t index_ = 0;

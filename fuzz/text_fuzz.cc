@@ -120,7 +120,7 @@ void run(char kind, ByteView input) {
     case kScript:
       return read_script(input);
     case kQuery:
-      (void)index::Query::parse(input, graph::Tokenizer());
+      (void)index::Query::parse(input);
       return;
     case kTemplate:
       return render(input);

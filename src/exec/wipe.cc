@@ -9,7 +9,6 @@
 
 #include "base/clock.h"
 #include "graph/apply/packs/records.h"
-#include "graph/learning/transitions.h"
 #include "raft/error.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -274,7 +273,7 @@ class GroupWipe {
     TRY(erase<pb::PutPackForkMarker>(Cf::kPackIndex, fork_markers_));
     TRY(eraser_.erase({Cf::kCoherence, keys::coherence_key(shard_, digest_)}));
     TRY(eraser_.erase({Cf::kFusionW, keys::fusion_w_key(shard_, digest_)}));
-    TRY(eraser_.erase({Cf::kContextManifest, graph::manifest_prefix(shard_, group_id_)}));
+    TRY(eraser_.erase({Cf::kContextManifest, keys::context_manifest_prefix(shard_, digest_)}));
     return replies();
   }
 

@@ -57,12 +57,11 @@ std::string text_attribute(const pb::NodeRecord& node, std::string_view name) {
 
 // The words of a text that can be searched for, by their index terms.
 std::map<std::string, std::string> searchable_words(std::string_view text) {
-  const graph::Tokenizer tokenizer;
   std::map<std::string, std::string> words;
   for (const std::string_view word : split_words(text)) {
     // In a query, a colon would make the word the name of a field.
     if (word.contains(':')) continue;
-    std::vector<std::string> terms = tokenizer.tokenize(word);
+    std::vector<std::string> terms = graph::tokenize(word);
     if (terms.size() == 1) words.try_emplace(std::move(terms.front()), word);
   }
   return words;
@@ -157,7 +156,7 @@ Result<std::vector<Uuid16>> Candidates::nearest(uint8_t vector_kind, std::span<c
 Result<std::vector<Uuid16>> Candidates::matching(uint8_t field, std::string_view text, size_t count,
                                                  Admission admit) {
   std::vector<Uuid16> found;
-  const auto query = index::Query::parse(text, {}, index::Query::TooLong::kIsCut);
+  const auto query = index::Query::parse(text, index::Query::TooLong::kIsCut);
   if (!query) return found;
   const auto admits = [&](const index::TextHit& hit) -> Result<bool> {
     return TRY(admit(hit.element));

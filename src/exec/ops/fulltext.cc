@@ -109,7 +109,7 @@ class FulltextSearchOp final : public Operator {
     const auto options =
         TRY(expect<Value::Map>(TRY(args_[2]->eval(row, context)), "options", "a map"));
     const uint64_t limit = TRY(limit_in(options));
-    const auto query = index::Query::parse(text, tokenizer_);
+    const auto query = index::Query::parse(text);
     if (!query) {
       return fail(
           Error(Error::kInvalidArgument, "fulltext query error: " + query.error().message()));
@@ -138,7 +138,6 @@ class FulltextSearchOp final : public Operator {
 
   const std::string_view name_;
   const bool finds_edges_;
-  const graph::Tokenizer tokenizer_{};
   std::vector<ExpressionPtr> args_;
   Slot element_;
   Slot score_;

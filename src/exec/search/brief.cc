@@ -38,10 +38,9 @@ std::string_view take_sentence(std::string_view& rest) {
 Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFilter& episodes,
                                      std::span<const std::string> texts, std::string_view query,
                                      size_t sentences, const std::stop_token& caller) {
-  const graph::Tokenizer tokenizer;
   std::map<std::string, float, std::less<>> weights;
   for (const auto& [term, _] :
-       tokenizer.term_freqs(query) | std::views::take(index::Query::kMostTerms)) {
+       graph::term_freqs(query) | std::views::take(index::Query::kMostTerms)) {
     weights[term] = TRY(index::term_idf(index, graph::fields::kEpisodeContent, term, episodes));
   }
 
@@ -51,7 +50,7 @@ Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFi
     while (!rest.empty() && !weights.empty() && !caller.stop_requested()) {
       const std::string_view sentence = take_sentence(rest);
       float score = 0;
-      for (const auto& [term, count] : tokenizer.term_freqs(sentence)) {
+      for (const auto& [term, count] : graph::term_freqs(sentence)) {
         const auto weight = weights.find(term);
         if (weight != weights.end()) score += weight->second * static_cast<float>(count);
       }

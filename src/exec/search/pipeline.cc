@@ -220,7 +220,7 @@ Bm25Terms bm25_fields_and_terms(const pb::SearchRequest& request) {
     found.fields.push_back(field);
   }
   if (found.fields.empty()) return found;
-  const auto query = index::Query::parse(request.query, {}, index::Query::TooLong::kIsCut);
+  const auto query = index::Query::parse(request.query, index::Query::TooLong::kIsCut);
   if (query) found.terms = query->terms();
   return found;
 }

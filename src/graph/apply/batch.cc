@@ -7,11 +7,11 @@
 #include "graph/dedup.h"
 
 namespace kelbrant::graph {
+namespace {
 
 // Everything but the marker, in the caller's transaction.
-Result<ApplyReply> StateMachine::apply_in(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                          uint64_t index, const pb::EffectsBatch& batch,
-                                          Purpose purpose, uint64_t max_writes) {
+Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard, uint64_t index,
+                            const pb::EffectsBatch& batch, Purpose purpose, uint64_t max_writes) {
   if (batch.shard_id != shard) return fail(shard_mismatch(shard, batch.shard_id));
   const bool is_cleanup =
       batch.write_origin == pb::WriteOrigin::kPackCleanup && !batch.request_id.empty();
@@ -35,11 +35,9 @@ Result<ApplyReply> StateMachine::apply_in(rivize::Txn& txn, const Store& store, 
                    .shard = shard,
                    .write_origin = batch.write_origin,
                    .log_index = index,
-                   .tokenizer = tokenizer_,
                    .purpose = purpose,
                    .max_writes = max_writes};
   for (const pb::Effect& effect : batch.effects) {
-    if (effect.op.arm() == pb::Effect::Op::kNone) return fail(empty_effect());
     TRY(apply_op(ctx, effect, 0));
     TRY(check_writes(ctx));
   }
@@ -52,6 +50,8 @@ Result<ApplyReply> StateMachine::apply_in(rivize::Txn& txn, const Store& store, 
   }
   return reply;
 }
+
+}  // namespace
 
 Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t shard,
                                                  const AppliedMarker& marker,

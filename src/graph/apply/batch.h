@@ -36,15 +36,11 @@ class StateMachine {
   Feed& feed() { return feed_; }
 
  private:
-  Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard, uint64_t index,
-                              const pb::EffectsBatch& batch, Purpose purpose, uint64_t max_writes);
-
-  const Tokenizer tokenizer_{};
   Feed feed_;
   Mutex large_trials_;
 };
 
-// Applies one effect, nested in `depth` mirrors. It must have an operation.
+// Applies one effect, nested in `depth` mirrors.
 Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth);
 
 }  // namespace kelbrant::graph

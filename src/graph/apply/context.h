@@ -8,7 +8,6 @@
 #include <unordered_set>
 
 #include "graph/error.h"
-#include "graph/text/tokenizer.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
 
@@ -31,7 +30,6 @@ struct ApplyContext {
 
   const pb::WriteOrigin write_origin;
   const uint64_t log_index;  // of the batch; keys of `v_log` begin with it
-  const Tokenizer& tokenizer;
 
   const Purpose purpose = Purpose::kCommit;
   const uint64_t max_writes = kMaxWrites;

@@ -137,7 +137,7 @@ Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, Ele
     if (is_superseded_node(before) && is_superseded_node(after)) return {};
     before = {};
   }
-  return maintain_postings(ctx.txn, ctx.store, ctx.shard, element, before, after, ctx.tokenizer);
+  return maintain_postings(ctx.txn, ctx.store, ctx.shard, element, before, after);
 }
 
 Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element) {

@@ -106,8 +106,9 @@ Result<> put_dream_job(ApplyContext& ctx, const pb::PutDreamJob& effect) {
 Result<> put_context_manifest(ApplyContext& ctx, const pb::PutContextManifest& effect) {
   const Uuid16 session = TRY(checked_uuid(effect.session_uuid));
   TRY(required(effect.manifest, "put_context_manifest has no manifest"));
-  return put_record(ctx, Cf::kContextManifest, manifest_key(ctx.shard, effect.group_id, session),
-                    effect);
+  const storage::GroupDigest group = storage::group_digest(effect.group_id);
+  return put_record(ctx, Cf::kContextManifest,
+                    keys::context_manifest_key(ctx.shard, group, session), effect);
 }
 
 Result<> put_p_trans_m(ApplyContext& ctx, const pb::PutPTransM& effect) {

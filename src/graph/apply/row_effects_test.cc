@@ -4,7 +4,6 @@
 
 #include "graph/apply/attributes.h"
 #include "graph/apply/testing/apply_fixture.h"
-#include "graph/learning/transitions.h"
 #include "graph/records.h"
 
 namespace kelbrant::graph {
@@ -40,7 +39,7 @@ TEST_F(RowEffects, EachMessageBecomesItsRow) {
        ""},
       {Effect::put_context_manifest(
            {.session_uuid = a, .manifest = pb::ContextManifest(), .group_id = "g"}),
-       Cf::kContextManifest, manifest_key(kShard, "g", kAda).to_bytes(),
+       Cf::kContextManifest, shard + group + hex_bytes("01a1"),
        hex_bytes("0a 10") + a + hex_bytes("12 00 1a 01 67")},
       {Effect::put_p_trans_m({.from_uuid = a, .to_uuid = b, .count = 300}), Cf::kPTransM,
        shard + a + b, hex_bytes("ac 02")},

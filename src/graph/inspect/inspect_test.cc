@@ -131,11 +131,11 @@ class PostingInspection : public ShardTest {
 
   void index(const Uuid16& uuid, uint16_t label, const char* name) const {
     const pb::NodeRecord node{.labels = {label}, .name = name};
-    must(in_txn(maintain_postings, uuid, ElementRef(), ElementRef(&node), Tokenizer()));
+    must(in_txn(maintain_postings, uuid, ElementRef(), ElementRef(&node)));
   }
 
   Result<PostingLists> inspect(std::string_view text, std::string_view field_name = {}) const {
-    return inspect_postings(*store, kShard, text, field_name, Tokenizer());
+    return inspect_postings(*store, kShard, text, field_name);
   }
 
   const Uuid16 first = filled_uuid(1), second = filled_uuid(2);

@@ -1,26 +1,17 @@
 #include "graph/inspect/posting_lists.h"
 
 #include <algorithm>
-#include <unordered_set>
 #include <utility>
 
 #include "graph/text/bm25.h"
 #include "graph/text/fields.h"
+#include "graph/text/tokenizer.h"
 #include "storage/scan.h"
 
 namespace kelbrant::graph {
 namespace {
 
 namespace values = storage::values;
-
-std::vector<std::string> distinct(const std::vector<std::string>& terms) {
-  std::unordered_set<std::string_view> seen;
-  std::vector<std::string> firsts;
-  for (const std::string& term : terms) {
-    if (seen.insert(term).second) firsts.push_back(term);
-  }
-  return firsts;
-}
 
 // An absent row counts as 0.
 Result<uint64_t> number_in(std::optional<ByteView> row, std::string_view what) {
@@ -71,11 +62,11 @@ Result<values::Corpus> read_corpus(rivize::Txn& txn, const Store& store, uint32_
 }
 
 Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::string_view text,
-                                      std::string_view field_name, const Tokenizer& tokenizer) {
+                                      std::string_view field_name) {
   if (!field_name.empty() && std::ranges::count(fields::kNames, field_name) == 0) {
     return fail(malformed("unknown fulltext field name"));
   }
-  PostingLists lists{.text = std::string(text), .terms = distinct(tokenizer.tokenize(text))};
+  PostingLists lists{.text = std::string(text), .terms = distinct_terms(text)};
   rivize::Txn txn = store.begin();
   for (const std::string& term : lists.terms) {
     for (uint8_t field = 0; field < fields::kNames.size(); ++field) {

@@ -9,7 +9,6 @@
 #include <vector>
 
 #include "graph/error.h"
-#include "graph/text/tokenizer.h"
 #include "graph/types.h"
 #include "storage/values.h"
 
@@ -50,6 +49,6 @@ Result<storage::values::Corpus> read_corpus(rivize::Txn& txn, const Store& store
 
 // From one view. An empty `field_name` stands for all fields.
 Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::string_view text,
-                                      std::string_view field_name, const Tokenizer& tokenizer);
+                                      std::string_view field_name);
 
 }  // namespace kelbrant::graph

@@ -31,8 +31,7 @@ pb::FusionWeights materialized_weights(const Vector& logits);
 // Logits that normalize to these weights, to go on learning from.
 Vector logits_of(const Vector& weights);
 
-// Nothing for a cold group.
-// Such a group has learned no weights yet, and its searches use a fixed formula
+// Nothing for a cold group: it has learned no weights yet, and its searches use a fixed formula
 // (exec/search/rerankers.cc).
 Result<std::optional<Vector>> get_fusion_weights(rivize::Txn& txn, const Store& store,
                                                  uint32_t shard, std::string_view group_id);

@@ -106,22 +106,12 @@ Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& 
   return targets;
 }
 
-Key manifest_prefix(uint32_t shard, std::string_view group_id) {
-  return Key::of(shard, storage::group_digest(group_id).view().substr(2));
-}
-
-Key manifest_key(uint32_t shard, std::string_view group_id, const Uuid16& session) {
-  constexpr uint16_t kSessions = 1024;
-  const uint16_t place = load_be<uint16_t>(session.bytes.data()) % kSessions;
-  return Key::of(manifest_prefix(shard, group_id).view(), place);
-}
-
 Result<std::optional<pb::ContextManifest>> get_context_manifest(rivize::Txn& txn,
                                                                 const Store& store, uint32_t shard,
                                                                 std::string_view group_id,
                                                                 const Uuid16& session) {
-  auto row = TRY(get_record<pb::PutContextManifest>(txn, store[Cf::kContextManifest],
-                                                    manifest_key(shard, group_id, session)));
+  const Key key = keys::context_manifest_key(shard, storage::group_digest(group_id), session);
+  auto row = TRY(get_record<pb::PutContextManifest>(txn, store[Cf::kContextManifest], key));
   if (!row || row->session_uuid != session.view()) return std::nullopt;
   return std::move(row->manifest);
 }

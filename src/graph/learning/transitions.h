@@ -50,11 +50,6 @@ Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& 
                                                                    uint32_t shard,
                                                                    const Uuid16& from);
 
-// A group remembers what its last sessions were given, but no more than 1,024 of them: a new one
-// can take the place of an older one. Their rows lie together.
-Key manifest_prefix(uint32_t shard, std::string_view group_id);
-Key manifest_key(uint32_t shard, std::string_view group_id, const Uuid16& session);
-
 // The last results that a session was given, from which its next transitions start. Nothing if the
 // group has forgotten it.
 Result<std::optional<pb::ContextManifest>> get_context_manifest(rivize::Txn& txn,

@@ -106,11 +106,10 @@ Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, cons
 }  // namespace
 
 Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
-                           const Uuid16& element, ElementRef before, ElementRef after,
-                           const Tokenizer& tokenizer) {
+                           const Uuid16& element, ElementRef before, ElementRef after) {
   if (fields::field_of(after)) TRY(ensure_docid(txn, store, shard, element));
   VeskPostingSink sink(txn, store, shard);
-  postings::maintain(sink, element, before, after, tokenizer);
+  postings::maintain(sink, element, before, after);
   return sink.status();
 }
 

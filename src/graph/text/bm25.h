@@ -9,7 +9,6 @@
 #include "base/bytes.h"
 #include "graph/error.h"
 #include "graph/text/fields.h"
-#include "graph/text/tokenizer.h"
 #include "storage/ids.h"
 #include "storage/store.h"
 
@@ -18,8 +17,7 @@ namespace kelbrant::graph {
 // Brings the rows from one version of an element to the next. `before` is absent for a new element
 // and `after` for a deleted one. After a failure the transaction is fit only to be dropped.
 Result<> maintain_postings(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
-                           const storage::Uuid16& element, ElementRef before, ElementRef after,
-                           const Tokenizer& tokenizer);
+                           const storage::Uuid16& element, ElementRef before, ElementRef after);
 
 // The value of an element's `d_docid` row.
 Result<uint32_t> parse_docid(ByteView value);

@@ -23,7 +23,7 @@ constexpr uint32_t kShard = 1;
 Result<> index_new_entity(const TestStore& store, const Uuid16& uuid) {
   const pb::NodeRecord node{.labels = {labels::kEntity}, .name = "x"};
   rivize::Txn txn = store->begin();
-  TRY(maintain_postings(txn, *store, kShard, uuid, {}, &node, Tokenizer()));
+  TRY(maintain_postings(txn, *store, kShard, uuid, {}, &node));
   return txn.commit();
 }
 
@@ -60,7 +60,7 @@ class RandomShard {
       if (fields::extract(after)) docids.try_emplace(uuid, docids.size());
     }
     const ElementRef before = earlier ? earlier.mapped().ref() : ElementRef();
-    must(maintain_postings(txn, *store, kShard, uuid, before, after, Tokenizer()));
+    must(maintain_postings(txn, *store, kShard, uuid, before, after));
     must(txn.commit());
   }
 
@@ -92,7 +92,7 @@ TEST(Bm25, RowsEqualAFreshIndexAfterRandomChanges) {
     const auto document = fields::extract(element.ref());
     if (!document) continue;
     uint64_t length = 0;
-    for (const auto& [term, count] : Tokenizer().term_freqs(document->text)) {
+    for (const auto& [term, count] : term_freqs(document->text)) {
       expected[{Cf::kTPost, Bytes(keys::post_key(kShard, document->field, term, uuid))}] =
           values::encode_varint(count);
       ++frequencies[Bytes(keys::stat_df_key(kShard, document->field, term))];

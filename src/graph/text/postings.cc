@@ -2,6 +2,8 @@
 
 #include <optional>
 
+#include "graph/text/tokenizer.h"
+
 namespace kelbrant::graph::postings {
 namespace {
 
@@ -28,13 +30,13 @@ void change_terms(PostingSink& sink, uint8_t field, const storage::Uuid16& eleme
 }  // namespace
 
 void maintain(PostingSink& sink, const storage::Uuid16& element, ElementRef before,
-              ElementRef after, const Tokenizer& tokenizer) {
+              ElementRef after) {
   const std::optional<fields::Document> old_doc = fields::extract(before);
   const std::optional<fields::Document> new_doc = fields::extract(after);
   if (old_doc == new_doc) return;
 
-  const TermFreqs old_terms = old_doc ? tokenizer.term_freqs(old_doc->text) : TermFreqs();
-  const TermFreqs new_terms = new_doc ? tokenizer.term_freqs(new_doc->text) : TermFreqs();
+  const TermFreqs old_terms = old_doc ? term_freqs(old_doc->text) : TermFreqs();
+  const TermFreqs new_terms = new_doc ? term_freqs(new_doc->text) : TermFreqs();
   const int64_t old_length = length_of(old_terms);
   const int64_t new_length = length_of(new_terms);
 

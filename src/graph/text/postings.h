@@ -7,7 +7,6 @@
 #include <string_view>
 
 #include "graph/text/fields.h"
-#include "graph/text/tokenizer.h"
 #include "storage/ids.h"
 
 namespace kelbrant::graph {
@@ -36,7 +35,7 @@ namespace postings {
 
 // `before` is absent for a new element and `after` for a deleted one.
 void maintain(PostingSink& sink, const storage::Uuid16& element, ElementRef before,
-              ElementRef after, const Tokenizer& tokenizer);
+              ElementRef after);
 
 }  // namespace postings
 }  // namespace kelbrant::graph

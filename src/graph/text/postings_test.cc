@@ -54,7 +54,7 @@ TEST(Postings, ChangeOnlyWhatDiffers) {
   };
   for (const auto& [before, after, calls] : cases) {
     RecordingSink sink;
-    postings::maintain(sink, Uuid16(), &before, &after, Tokenizer());
+    postings::maintain(sink, Uuid16(), &before, &after);
     EXPECT_EQ(sink.calls, calls) << before.name << " -> " << after.name;
   }
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <memory>
+#include <unordered_set>
 #include <utility>
 
 #include <libstemmer.h>
@@ -22,14 +23,12 @@ constexpr std::string_view kStopWords[] = {
 static_assert(std::ranges::is_sorted(kStopWords));
 
 // Gives a word one spelling, however it was typed: with plain quotes, without invisible characters
-// such as soft hyphens and joiners, and with letters and their accents composed. To do it twice
-// changes nothing.
+// such as soft hyphens and joiners, and with letters and their accents composed.
 void unify_spelling(std::string& word) {
   const auto is_ascii = [](char c) { return static_cast<uint8_t>(c) < 0x80; };
   if (std::ranges::all_of(word, is_ascii)) return;
   constexpr std::u32string_view kApostrophes = U"\u2018\u2019\u02bb\u02bc\u05f3\uff07";
-  // Narrow blanks end a word now, but are in terms that older versions have stored.
-  constexpr std::u32string_view kJoinersAndNarrowBlank = U"\u200c\u200d\u202f";
+  constexpr std::u32string_view kJoiners = U"\u200c\u200d";
   const auto plain = [&](char32_t character) {
     if (kApostrophes.contains(character)) return U'\'';
     return character == U'\u05f4' ? U'"' : character;
@@ -40,7 +39,7 @@ void unify_spelling(std::string& word) {
     const char32_t character = take_code_point(rest);
     const CharProperties properties = CharProperties::of(character);
     if (properties.word_break() == WordBreak::kFormat) continue;
-    if (kJoinersAndNarrowBlank.contains(character)) continue;
+    if (kJoiners.contains(character)) continue;
     is_known &= properties.is_alphanumeric() || properties.word_break() != WordBreak::kOther;
     append_code_point(unified, plain(character));
   }
@@ -65,7 +64,7 @@ std::string_view stem(std::string_view word) {
 
 }  // namespace
 
-std::vector<std::string> Tokenizer::tokenize(std::string_view text) const {
+std::vector<std::string> tokenize(std::string_view text) {
   std::vector<std::string> terms;
   std::string word;
   while (!text.empty()) {
@@ -82,13 +81,15 @@ std::vector<std::string> Tokenizer::tokenize(std::string_view text) const {
   return terms;
 }
 
-bool Tokenizer::is_current(std::string_view term) {
-  std::string unified(term);
-  unify_spelling(unified);
-  return unified == term;
+std::vector<std::string> distinct_terms(std::string_view text) {
+  std::vector<std::string> terms = tokenize(text);
+  if (terms.size() < 2) return terms;
+  std::unordered_set<std::string> seen;
+  std::erase_if(terms, [&](const std::string& term) { return !seen.insert(term).second; });
+  return terms;
 }
 
-TermFreqs Tokenizer::term_freqs(std::string_view text) const {
+TermFreqs term_freqs(std::string_view text) {
   std::vector<std::string> terms = tokenize(text);
   std::ranges::sort(terms);
   TermFreqs freqs;

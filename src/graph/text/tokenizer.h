@@ -1,6 +1,6 @@
 // Turns text into the terms of the full-text index: its words, in lower case, stemmed as English,
 // without stop words. Whatever writes or searches the index comes here, so a term is the same bytes
-// on both sides and on every replica. Any number of threads may share one tokenizer.
+// on both sides and on every replica.
 
 #pragma once
 
@@ -16,15 +16,12 @@ namespace kelbrant::graph {
 // How often each term occurs, in ascending byte order of the terms.
 using TermFreqs = wire::Map<std::string, uint32_t>;
 
-class Tokenizer {
- public:
-  // In the order of the text, repeats included. No term is empty or has a zero byte.
-  std::vector<std::string> tokenize(std::string_view text) const;
+// In the order of the text, repeats included. No term is empty or has a zero byte.
+std::vector<std::string> tokenize(std::string_view text);
 
-  TermFreqs term_freqs(std::string_view text) const;
+// The same with each term once, where it first stands.
+std::vector<std::string> distinct_terms(std::string_view text);
 
-  // Whether a stored term is spelled as today's are. Older versions kept words as they were typed.
-  static bool is_current(std::string_view term);
-};
+TermFreqs term_freqs(std::string_view text);
 
 }  // namespace kelbrant::graph

@@ -33,18 +33,16 @@ TEST(Tokenizer, GivesStemmedWordsWithoutStopWords) {
       {"x\0\u093e\0y"sv, {"x", "\u093e", "y"}},
   };
   for (const auto& [text, terms] : cases) {
-    EXPECT_EQ(Tokenizer().tokenize(text), terms) << text;
-    EXPECT_TRUE(std::ranges::all_of(terms, Tokenizer::is_current)) << text;
+    EXPECT_EQ(tokenize(text), terms) << text;
   }
 }
 
 TEST(Tokenizer, CountsTermsInByteOrderOnManyThreadsAtOnce) {
-  const Tokenizer tokenizer;
   std::vector<Thread> threads;
   for (int i = 0; i < 4; ++i) {
-    threads.emplace_back("tokenize", [&] {
+    threads.emplace_back("tokenize", [] {
       for (int round = 0; round < 2000; ++round) {
-        ASSERT_EQ(tokenizer.term_freqs("Running été runs ran"),
+        ASSERT_EQ(term_freqs("Running été runs ran"),
                   (TermFreqs{{"ran", 1}, {"run", 2}, {"été", 1}}));
       }
     });

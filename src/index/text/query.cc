@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <set>
-#include <unordered_set>
 #include <utility>
 
 #include <fmt/core.h>
@@ -10,18 +9,11 @@
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "graph/text/fields.h"
+#include "graph/text/tokenizer.h"
 #include "graph/text/unicode.h"
 
 namespace kelbrant::index {
 namespace {
-
-// Each term once, where it first stands.
-std::vector<std::string> distinct(std::vector<std::string> terms) {
-  if (terms.size() < 2) return terms;
-  std::unordered_set<std::string> known;
-  std::erase_if(terms, [&](const std::string& term) { return !known.insert(term).second; });
-  return terms;
-}
 
 // Whether the term is a character of a script without blanks between words, such as Chinese or
 // Thai.
@@ -43,8 +35,7 @@ std::string QueryParseError::message() const {
   return fmt::format("the query has more than {} terms", Query::kMostTerms);
 }
 
-Result<Query, QueryParseError> Query::parse(std::string_view text,
-                                            const graph::Tokenizer& tokenizer, TooLong too_long) {
+Result<Query, QueryParseError> Query::parse(std::string_view text, TooLong too_long) {
   Query query;
   Operator op = Operator::kOr;
   size_t terms = 0;
@@ -61,7 +52,7 @@ Result<Query, QueryParseError> Query::parse(std::string_view text,
     const bool is_address = colon != word.npos && word.substr(colon).starts_with("://");
     if (field || is_address) word.remove_prefix(colon + 1);
     // An operator before a stop word applies to the next word.
-    std::vector<std::string> found = distinct(tokenizer.tokenize(word));
+    std::vector<std::string> found = graph::distinct_terms(word);
     if (found.empty()) continue;
     std::vector<Word> alternatives;
     if (op == Operator::kOr && std::ranges::any_of(found, is_of_unspaced_script)) {

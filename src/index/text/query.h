@@ -17,7 +17,6 @@
 #include <vector>
 
 #include "base/result.h"
-#include "graph/text/tokenizer.h"
 
 namespace kelbrant::index {
 
@@ -56,7 +55,6 @@ class Query {
   };
 
   static Result<Query, QueryParseError> parse(std::string_view text,
-                                              const graph::Tokenizer& tokenizer,
                                               TooLong too_long = TooLong::kFails);
 
   const std::vector<Word>& words() const { return words_; }

@@ -9,7 +9,7 @@ namespace {
 
 // "cat", "| cat", "& 2:cat+dog"
 std::string shown(std::string_view text) {
-  const auto query = Query::parse(text, {});
+  const auto query = Query::parse(text);
   if (!query) return query.error().message();
   std::string shown;
   for (const Query::Word& word : query->words()) {
@@ -64,7 +64,7 @@ TEST(Query, JoinsItsWordsFromLeftToRight) {
 }
 
 TEST(Query, NamesEachTermOnce) {
-  EXPECT_THAT(Query::parse("zebra Cats community_name:cats dog-cat", {})->terms(),
+  EXPECT_THAT(Query::parse("zebra Cats community_name:cats dog-cat")->terms(),
               testing::ElementsAre("cat", "dog", "zebra"));
 }
 
@@ -77,10 +77,10 @@ TEST(Query, HasALimit) {
   for (const std::string_view separator : {" ", " AND ", "-"}) {
     const std::string most = numbers(Query::kMostTerms, separator);
     const std::string more = numbers(300'000, separator);
-    const Query fits = must(Query::parse(fmt::format("{}{}{}", most, separator, most), {}));
+    const Query fits = must(Query::parse(fmt::format("{}{}{}", most, separator, most)));
     EXPECT_EQ(fits.terms().size(), Query::kMostTerms);
-    EXPECT_EQ(error_text(Query::parse(more, {})), "the query has more than 1024 terms");
-    EXPECT_EQ(must(Query::parse(more, {}, Query::TooLong::kIsCut)).words(), fits.words());
+    EXPECT_EQ(error_text(Query::parse(more)), "the query has more than 1024 terms");
+    EXPECT_EQ(must(Query::parse(more, Query::TooLong::kIsCut)).words(), fits.words());
   }
 }
 

@@ -1,6 +1,6 @@
 // Full-text search of one shard by BM25.
 //
-//   const Query query = TRY(Query::parse("red apple", tokenizer));
+//   const Query query = TRY(Query::parse("red apple"));
 //   for (const TextHit& hit : TRY(search(index, {.field = 0, .query = query, .filter = filter,
 //                                                .limit = 10}))) ...
 //

@@ -33,7 +33,7 @@ AclFilter in_groups(std::initializer_list<std::string_view> groups) {
 }
 const AclFilter kEverything{AclFilter::Unrestricted{}};
 
-Query parsed(std::string_view text) { return must(Query::parse(text, {})); }
+Query parsed(std::string_view text) { return must(Query::parse(text)); }
 
 class TextSearchTest : public graph::ApplyTest {
  protected:
@@ -216,7 +216,7 @@ class RandomSearchTest : public TextSearchTest {
  protected:
   void expect_same_hits(Random& random, std::span<const std::string_view> words) {
     const std::string text = random_query(random, words);
-    const auto query = Query::parse(text, {});
+    const auto query = Query::parse(text);
     if (!query) return;
     const AclFilter filter = random_filter(random);
     const auto field = static_cast<uint8_t>(random.below(5));

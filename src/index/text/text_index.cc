@@ -5,6 +5,7 @@
 
 #include "graph/ascending_lookup.h"
 #include "graph/text/fields.h"
+#include "graph/text/tokenizer.h"
 #include "storage/scan.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/values.h"
@@ -357,7 +358,7 @@ void TextIndex::apply_record(const RowChange& row) {
 void TextIndex::move_postings(const RowChange& record, Place from, Place to) {
   const auto text = text_in(record);
   if (!text) return forget_postings();
-  for (const auto& [term, frequency] : tokenizer_.term_freqs(text->text)) {
+  for (const auto& [term, frequency] : graph::term_freqs(text->text)) {
     const Bytes name = posting_name({text->field, term});
     cache_.patch(name, {from, std::nullopt});
     cache_.patch(name, {to, frequency});

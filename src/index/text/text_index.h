@@ -24,7 +24,6 @@
 #include "graph/acl.h"
 #include "graph/apply/feed.h"
 #include "graph/error.h"
-#include "graph/text/tokenizer.h"
 #include "index/text/cow.h"
 #include "index/text/documents.h"
 #include "index/text/posting_cache.h"
@@ -111,7 +110,6 @@ class TextIndex final : public graph::FeedFollower {
 
   const storage::Store& store_;
   const uint32_t shard_;
-  const graph::Tokenizer tokenizer_{};
 
   SharedMutex mutex_;
   std::atomic<uint64_t> loads_ = 0;  // ended loads, of documents or terms

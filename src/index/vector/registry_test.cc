@@ -314,7 +314,6 @@ TEST_F(RegistryTest, FindsNearlyAllOfTheBestAfterManyChanges) {
   EXPECT_GE(found, kQueries * 10 * 99 / 100);
 }
 
-// An image of the time when only the commonest length had an index.
 TEST_F(RegistryTest, EachLengthIsSearchedByItself) {
   apply({put_node(1, "g"), set_vector(1, {}), put_node(2, "g"), set_vector(2, {})});
   apply({put_node(3, "g"), set_vector(3, {1, 0})});

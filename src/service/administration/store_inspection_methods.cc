@@ -184,10 +184,9 @@ class StoreInspection {
                                       .shard_id = engines().front()->shard()};
     std::map<std::pair<uint8_t, std::string>, pb::PostingListEntry> lists;
     for (const auto& engine : engines()) {
-      graph::PostingLists found =
-          TRY(in_context("posting inspection read failed",
-                         graph::inspect_postings(engine->store(), engine->shard(), request.term,
-                                                 request.field, graph::Tokenizer())));
+      graph::PostingLists found = TRY(in_context(
+          "posting inspection read failed",
+          graph::inspect_postings(engine->store(), engine->shard(), request.term, request.field)));
       reply.tokenized_terms = std::move(found.terms);
       for (graph::PostingListRow& row : found.rows) {
         pb::PostingListEntry& list = lists[{row.field_id, row.term}];

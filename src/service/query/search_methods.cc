@@ -90,7 +90,7 @@ edge::Result<> check_query(const pb::SearchRequest& request) {
       request.recipe && std::ranges::count(request.recipe->retrievers, pb::RetrieverKind::kBm25,
                                            &pb::Retriever::kind) > 0;
   if (!has_words || request.query.size() <= index::Query::kMostTerms) return {};
-  const auto query = index::Query::parse(request.query, {});
+  const auto query = index::Query::parse(request.query);
   const bool is_too_long = !query && query.error().kind == index::QueryParseError::Kind::kTooLong;
   return require(!is_too_long, query ? "" : query.error().message());
 }

@@ -105,13 +105,12 @@ class Derivation {
     if (!field) return;
     const Bytes length = keys::stat_doclen_key(shard_, *field, uuid).to_bytes();
     if (!stored_.contains({Cf::kTStat, length})) return;
-    must(maintain_postings(txn_, target_, shard_, uuid, {}, element, tokenizer_));
+    must(maintain_postings(txn_, target_, shard_, uuid, {}, element));
   }
 
   const ShardRows& stored_;
   const Store& target_;
   const uint32_t shard_;
-  const Tokenizer tokenizer_{};
   rivize::Txn txn_;
 };
 

@@ -19,11 +19,9 @@ class OpenBatch {
             .store = store,
             .shard = shard,
             .write_origin = pb::WriteOrigin::kPackInstall,
-            .log_index = log_index,
-            .tokenizer = tokenizer} {}
+            .log_index = log_index} {}
 
   rivize::Txn txn;
-  Tokenizer tokenizer;
   ApplyContext ctx;
 };
 

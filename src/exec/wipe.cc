@@ -282,7 +282,6 @@ class GroupWipe {
       TRY(eraser_.erase({Cf::kXRange, keys::range_prefix(shard_, index)}));
     }
     TRY(eraser_.erase({Cf::kPackIndex, fork_markers_}));
-    TRY(eraser_.erase({Cf::kDDocid, keys::docid_forward_prefix(shard_)}));
     TRY(replies());
     return erase_all({Cf::kContextManifest, Cf::kChallenges, Cf::kStats, Cf::kCoherence,
                       Cf::kPTrans, Cf::kPTransM, Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});

@@ -140,19 +140,6 @@ Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, Ele
   return maintain_postings(ctx.txn, ctx.store, ctx.shard, element, before, after);
 }
 
-Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element) {
-  rivize::ColumnFamily& docids = ctx.store[Cf::kDDocid];
-  const Key forward = keys::docid_key(ctx.shard, element);
-  const auto row = TRY(ctx.txn.find(docids, forward));
-  if (!row) return {};
-  if (row->size() != sizeof(uint32_t)) {
-    return fail(malformed("docid forward value is not 4 bytes"));
-  }
-  const Key reverse = keys::docid_reverse_key(ctx.shard, load_be<uint32_t>(row->data()));
-  TRY(ctx.txn.remove(docids, forward));
-  return ctx.txn.remove(docids, reverse);
-}
-
 Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::NodeRecord& before,
                         const pb::NodeRecord& after) {
   if (before.uuid == after.uuid && before.group_id == after.group_id &&

@@ -21,9 +21,6 @@ Result<> delete_range_entries(ApplyContext& ctx, std::span<const Key> entries);
 Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, ElementRef before,
                                    ElementRef after);
 
-// Both rows of an element's docid, if it has one.
-Result<> delete_docid_row(ApplyContext& ctx, const Uuid16& element);
-
 // The rows that list nodes by label, and nodes and edges by group. A record without a uuid is none.
 Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::NodeRecord& before,
                         const pb::NodeRecord& after);

@@ -27,11 +27,6 @@ Result<> forget_replies(ApplyContext& ctx, std::string_view batch_kind, const Uu
       [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kSDedup, key); });
 }
 
-Result<> wipe_edge(ApplyContext& ctx, const Uuid16& edge) {
-  TRY(delete_edge_by_uuid(ctx, edge));
-  return delete_docid_row(ctx, edge);
-}
-
 // Leaves the session's turns, as there may be very many.
 Result<> wipe_checkpoint(ApplyContext& ctx, const Uuid16& episode) {
   TRY(forget_enrichment(ctx, episode));
@@ -65,8 +60,7 @@ Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
   if (const auto listed = keys::parse_pack_record_key(key)) {
     TRY(authorize(ctx, {AclTag::Kind::kPackScope, listed->scope}));
     if (!TRY(ctx.txn.find(ctx.store[Cf::kPackIndex], key))) return {};
-    TRY(wipe_pack_record(ctx, *listed));
-    return delete_docid_row(ctx, listed->element);
+    return wipe_pack_record(ctx, *listed);
   }
   const Key markers = Key::of(ctx.shard, keys::tag::Pack::kForkMarker);
   if (key.view().starts_with(markers.view())) {
@@ -88,7 +82,7 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
     case Cf::kGNode:
       return wipe_named(wipe_node);
     case Cf::kGEdge:
-      return wipe_named(wipe_edge);
+      return wipe_named(delete_edge_by_uuid);
     case Cf::kEnrichment:
       return wipe_named(wipe_checkpoint);
     case Cf::kDreamJobs:
@@ -103,11 +97,6 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
     case Cf::kTStat:
       if (key.size() != keys::stat_doclen_key(0, 0, {}).size()) break;
       return wipe_postings(ctx, *keys::trailing_uuid(key));
-    case Cf::kDDocid:
-      if (const auto element = keys::docid_uuid_from_key(key)) {
-        return delete_docid_row(ctx, *element);
-      }
-      break;
 
     // The other rows of `x_range` are derived from nodes and edges.
     case Cf::kXRange:
@@ -151,16 +140,14 @@ Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect) {
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
   TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = true}));
   const Key places = keys::ord_tree_parent_prefix(ctx.shard, node);
-  TRY(storage::scan_prefix(ctx.txn, ctx.store[Cf::kOrdTree], places, [&](ByteView key, ByteView) {
-    return remove_row(ctx, Cf::kOrdTree, key);
-  }));
-  return delete_docid_row(ctx, node);
+  return storage::scan_prefix(
+      ctx.txn, ctx.store[Cf::kOrdTree], places,
+      [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kOrdTree, key); });
 }
 
 Result<> wipe_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed) {
   if (listed.kind == ElementKind::kEdge) return delete_edge_by_uuid(ctx, listed.element);
-  TRY(delete_node(ctx, {.uuid = listed.element.to_bytes()}));
-  return delete_docid_row(ctx, listed.element);
+  return delete_node(ctx, {.uuid = listed.element.to_bytes()});
 }
 
 Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode) {

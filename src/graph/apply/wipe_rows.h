@@ -11,7 +11,7 @@ namespace kelbrant::graph {
 
 Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect);
 
-// Deletes a node with its edges, and with its docid, which `delete_node` leaves.
+// Deletes a node with its edges and the order of its children, which `delete_node` leaves.
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node);
 
 // Deletes a record that the inventory of an installed pack lists. The caller has validated the

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "graph/text/bm25.h"
 #include "graph/text/fields.h"
 #include "graph/text/tokenizer.h"
 #include "storage/scan.h"
@@ -27,9 +26,6 @@ Result<PostingListRow::Posting> read_posting(rivize::Txn& txn, const Store& stor
   const auto length =
       TRY(txn.find(store[Cf::kTStat], keys::stat_doclen_key(shard, field, element)));
   posting.doc_length = static_cast<uint32_t>(TRY(number_in(length, "t_stat doclen varint")));
-  if (const auto docid = TRY(txn.find(store[Cf::kDDocid], keys::docid_key(shard, element)))) {
-    posting.docid = TRY(parse_docid(*docid));
-  }
   return posting;
 }
 

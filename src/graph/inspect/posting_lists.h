@@ -3,7 +3,6 @@
 #pragma once
 
 #include <cstdint>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -20,7 +19,6 @@ struct PostingListRow {
     Uuid16 element;
     uint32_t term_frequency = 0;
     uint32_t doc_length = 0;
-    std::optional<uint32_t> docid;
 
     bool operator==(const Posting&) const = default;
   };

@@ -4,7 +4,6 @@
 #include <optional>
 #include <utility>
 
-#include "graph/meta.h"
 #include "graph/text/postings.h"
 #include "graph/types.h"
 #include "storage/values.h"
@@ -13,7 +12,6 @@ namespace kelbrant::graph {
 namespace {
 
 namespace values = storage::values;
-using storage::MetaTag;
 
 // Counts stop at 0.
 uint64_t bumped(uint64_t count, int64_t delta) {
@@ -87,37 +85,13 @@ class VeskPostingSink final : public PostingSink {
   Result<> status_;
 };
 
-Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& element) {
-  const Key forward_key = keys::docid_key(shard, element);
-  if (TRY(txn.find(store[Cf::kDDocid], forward_key))) return {};
-
-  const uint64_t next =
-      TRY(read_meta_number(txn, store, shard, MetaTag::kNextDocid, "docid counter"));
-  if (!std::in_range<uint32_t>(next)) {
-    return fail(invalid_batch("docid space exhausted (u32)"));
-  }
-
-  const auto docid = static_cast<uint32_t>(next);
-  TRY(txn.put(store[Cf::kDDocid], forward_key, Key::of(docid)));
-  TRY(txn.put(store[Cf::kDDocid], keys::docid_reverse_key(shard, docid), element.view()));
-  return write_meta_number(txn, store, shard, MetaTag::kNextDocid, next + 1);
-}
-
 }  // namespace
 
 Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
                            const Uuid16& element, ElementRef before, ElementRef after) {
-  if (fields::field_of(after)) TRY(ensure_docid(txn, store, shard, element));
   VeskPostingSink sink(txn, store, shard);
   postings::maintain(sink, element, before, after);
   return sink.status();
-}
-
-Result<uint32_t> parse_docid(ByteView value) {
-  if (value.size() != sizeof(uint32_t)) {
-    return fail(malformed("docid value is not 4 bytes"));
-  }
-  return load_be<uint32_t>(value.data());
 }
 
 }  // namespace kelbrant::graph

@@ -1,6 +1,5 @@
-// The rows of a shard's full-text index: postings (`t_post`), their statistics (`t_stat`), and the
-// docid, a small number that an element gets when it is first indexed and keeps for ever
-// (`d_docid`). They are replicated, so only the state machine writes them.
+// The rows of a shard's full-text index: postings (`t_post`) and their statistics (`t_stat`). They
+// are replicated, so only the state machine writes them.
 
 #pragma once
 
@@ -18,8 +17,5 @@ namespace kelbrant::graph {
 // and `after` for a deleted one. After a failure the transaction is fit only to be dropped.
 Result<> maintain_postings(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
                            const storage::Uuid16& element, ElementRef before, ElementRef after);
-
-// The value of an element's `d_docid` row.
-Result<uint32_t> parse_docid(ByteView value);
 
 }  // namespace kelbrant::graph

@@ -3,7 +3,6 @@
 #include <optional>
 
 #include "graph/apply/packs/batches.h"
-#include "graph/apply/packs/receipts.h"
 #include "graph/dedup.h"
 
 namespace kelbrant::graph {
@@ -13,15 +12,8 @@ namespace {
 Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard, uint64_t index,
                             const pb::EffectsBatch& batch, Purpose purpose, uint64_t max_writes) {
   if (batch.shard_id != shard) return fail(shard_mismatch(shard, batch.shard_id));
-  const bool is_cleanup =
-      batch.write_origin == pb::WriteOrigin::kPackCleanup && !batch.request_id.empty();
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
     TRY(validate_privileged_batch_shape(batch));
-    if (is_cleanup) {
-      if (const auto reply = TRY(read_pack_cleanup_receipt(txn, store, shard, batch))) {
-        return *reply;
-      }
-    }
     TRY(validate_privileged_batch_state(txn, store, shard, batch));
   }
   if (!batch.request_id.empty()) {
@@ -43,7 +35,6 @@ Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard
   }
 
   const ApplyReply reply{index, static_cast<uint32_t>(batch.effects.size())};
-  if (is_cleanup) TRY(record_pack_cleanup_receipt(txn, store, shard, batch, reply));
   if (!batch.request_id.empty()) {
     TRY(dedup::record(txn, store, shard, batch.request_id, reply, batch.created_at_us,
                       batch.request));

@@ -20,6 +20,8 @@ Result<> remove_row(ApplyContext& ctx, Cf family, ByteView key) {
   return ctx.txn.remove(ctx.store[family], key);
 }
 
+// Deletes the saved replies (`dedup.h`) to the batches that worked on an episode or a job.
+// Otherwise the same data, stored again, would get the same request ids, and never be worked on.
 Result<> forget_replies(ApplyContext& ctx, std::string_view batch_kind, const Uuid16& uuid) {
   const Key request_ids = Key::of(ctx.shard, batch_kind, uuid);
   return storage::scan_prefix(
@@ -27,9 +29,25 @@ Result<> forget_replies(ApplyContext& ctx, std::string_view batch_kind, const Uu
       [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kSDedup, key); });
 }
 
+// Writes a row that says which group a session belongs to. Otherwise only its checkpoints do: if
+// they are deleted and the turns stay, a later wipe of the group still finds the turns by this row.
+Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid16& session) {
+  return ctx.txn.put(ctx.store[Cf::kXRange],
+                     keys::detached_session_key(ctx.shard, group_id, session), {});
+}
+
+Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
+  TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = true}));
+  const Key places = keys::ord_tree_parent_prefix(ctx.shard, node);
+  return storage::scan_prefix(
+      ctx.txn, ctx.store[Cf::kOrdTree], places,
+      [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kOrdTree, key); });
+}
+
 // Leaves the session's turns, as there may be very many.
 Result<> wipe_checkpoint(ApplyContext& ctx, const Uuid16& episode) {
-  TRY(forget_enrichment(ctx, episode));
+  TRY(forget_replies(ctx, "en", episode));  // stages
+  TRY(forget_replies(ctx, "rp", episode));  // replays
   const Key key = keys::enrichment_key(ctx.shard, episode);
   const auto row = TRY(ctx.txn.find(ctx.store[Cf::kEnrichment], key));
   if (!row) return {};
@@ -60,7 +78,9 @@ Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
   if (const auto listed = keys::parse_pack_record_key(key)) {
     TRY(authorize(ctx, {AclTag::Kind::kPackScope, listed->scope}));
     if (!TRY(ctx.txn.find(ctx.store[Cf::kPackIndex], key))) return {};
-    return wipe_pack_record(ctx, *listed);
+    // Edges are wiped before their nodes.
+    if (listed->kind == ElementKind::kEdge) return delete_edge_by_uuid(ctx, listed->element);
+    return delete_node(ctx, {.uuid = listed->element.to_bytes()});
   }
   const Key markers = Key::of(ctx.shard, keys::tag::Pack::kForkMarker);
   if (key.view().starts_with(markers.view())) {
@@ -86,7 +106,7 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
     case Cf::kEnrichment:
       return wipe_named(wipe_checkpoint);
     case Cf::kDreamJobs:
-      if (uuid) TRY(forget_dreaming(ctx, *uuid));
+      if (uuid) TRY(forget_replies(ctx, "dr", *uuid));
       return remove_row(ctx, family, key);
     case Cf::kPackIndex:
       return wipe_pack_row(ctx, key);
@@ -135,33 +155,6 @@ Result<> wipe_rows(ApplyContext& ctx, const pb::WipeRows& effect) {
     TRY(check_writes(ctx));
   }
   return {};
-}
-
-Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
-  TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = true}));
-  const Key places = keys::ord_tree_parent_prefix(ctx.shard, node);
-  return storage::scan_prefix(
-      ctx.txn, ctx.store[Cf::kOrdTree], places,
-      [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kOrdTree, key); });
-}
-
-Result<> wipe_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed) {
-  if (listed.kind == ElementKind::kEdge) return delete_edge_by_uuid(ctx, listed.element);
-  return delete_node(ctx, {.uuid = listed.element.to_bytes()});
-}
-
-Result<> forget_enrichment(ApplyContext& ctx, const Uuid16& episode) {
-  TRY(forget_replies(ctx, "en", episode));    // stages
-  return forget_replies(ctx, "rp", episode);  // replays
-}
-
-Result<> forget_dreaming(ApplyContext& ctx, const Uuid16& job) {
-  return forget_replies(ctx, "dr", job);
-}
-
-Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid16& session) {
-  return ctx.txn.put(ctx.store[Cf::kXRange],
-                     keys::detached_session_key(ctx.shard, group_id, session), {});
 }
 
 }  // namespace kelbrant::graph

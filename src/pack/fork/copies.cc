@@ -7,7 +7,7 @@
 #include <fmt/format.h>
 
 #include "base/text/hex.h"
-#include "graph/apply/packs/receipts.h"
+#include "graph/apply/packs/fork_markers.h"
 #include "graph/dedup.h"
 #include "graph/records.h"
 #include "graph/takeover.h"

@@ -1,6 +1,5 @@
 #include "pack/format/identity.h"
 
-#include <limits>
 #include <utility>
 
 namespace kelbrant::pack {
@@ -54,12 +53,6 @@ Id16 installed_uuid(ByteView pack_cid, ByteView local_id) {
 
 Id16 install_request_id(ByteView pack_cid, uint64_t ordinal) {
   return derive("radizezur/install-request/v1", pack_cid, big_endian(ordinal));
-}
-
-Id16 cleanup_request_id(ByteView pack_cid) {
-  Id16 id = install_request_id(pack_cid, std::numeric_limits<uint64_t>::max());
-  id[0] ^= 0x80;
-  return id;
 }
 
 Id16 artifact_request_id(ByteView pack_cid, uint32_t chunk) {

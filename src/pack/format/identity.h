@@ -30,8 +30,6 @@ std::string installed_group_id(ByteView pack_cid);
 Id16 installed_uuid(ByteView pack_cid, ByteView local_id);
 // The request id of an install's batch.
 Id16 install_request_id(ByteView pack_cid, uint64_t ordinal);
-// The request id of the last batch of a removal.
-Id16 cleanup_request_id(ByteView pack_cid);
 Id16 artifact_request_id(ByteView pack_cid, uint32_t chunk);
 
 // The uuid of a record's copy in another group.

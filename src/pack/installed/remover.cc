@@ -2,7 +2,6 @@
 
 #include "exec/wipe.h"
 #include "graph/apply/packs/records.h"
-#include "pack/format/identity.h"
 #include "pack/install/content_shard.h"
 
 namespace kelbrant::pack {
@@ -10,19 +9,6 @@ namespace {
 
 using Code = pb::PackErrorCode;
 using State = pb::PackState;
-
-// The last batch of a removal: proves that nothing is left, and leaves a receipt. Idempotent, as it
-// is always the same for the same pack.
-pb::EffectsBatch cleanup_batch(const pb::InstalledPack& pack) {
-  pb::EffectsBatch batch{.shard_id = pack.content_shard,
-                         .request_id = Bytes(as_view(cleanup_request_id(pack.pack_cid))),
-                         .created_at_us = pack.installed_at_us,
-                         .write_origin = pb::WriteOrigin::kPackCleanup};
-  batch.effects.push_back(pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,
-                                                 .group_id = installed_group_id(pack.pack_cid),
-                                                 .pack_scope_id = pack.pack_scope_id}));
-  return batch;
-}
 
 }  // namespace
 
@@ -60,14 +46,9 @@ InstallResult<> PackRemover::cleanup(const pb::InstalledPack& pack) const {
 InstallResult<pb::InstalledPack> PackRemover::wipe(pb::InstalledPack pack) const {
   const uint32_t shard = pack.content_shard;
   const auto engine = TRY(coordinator_->route_exact_shard(shard));
-  const auto fail_with = [&](const Error& error) {
-    return fail(map_graph_proposal_error(*coordinator_, shard, error));
-  };
   if (const auto wiped = exec::wipe_pack(*engine, pack.pack_scope_id); !wiped) {
-    return fail_with(wiped.error());
+    return fail(map_graph_proposal_error(*coordinator_, shard, wiped.error()));
   }
-  const auto closed = engine->commit(exec::CommitMode::kPackCleanup, cleanup_batch(pack));
-  if (!closed) return fail_with(closed.error());
 
   const storage::Store& store = engine->store();
   const auto counts = graph::read_pack_scope_counts(store, shard, pack.pack_scope_id);

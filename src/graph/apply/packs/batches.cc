@@ -11,7 +11,6 @@
 #include "graph/apply/checks.h"
 #include "graph/apply/packs/artifact.h"
 #include "graph/apply/packs/records.h"
-#include "storage/scan.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -34,31 +33,18 @@ Result<> validate_canonical_pack_group(std::string_view group_id) {
                                 : "Pack group contains invalid CID"));
 }
 
-// Whether the batch removes a part of a pack. Such batches are idempotent and have no request id.
-bool is_part_of_cleanup(const pb::EffectsBatch& batch) {
-  return !batch.effects.empty() && batch.effects.front().op.wipe_rows() != nullptr;
-}
-
-// A partial cleanup may wipe the records and chunks in `pack_index`, but no fork markers.
-Result<> check_wiped_rows(const pb::WipeRows& rows) {
-  TRY(require(rows.family == std::to_underlying(Cf::kPackIndex),
-              "Pack cleanup wipes rows of Pack inventories only"));
+// A cleanup may wipe the records and chunks in `pack_index`, but no fork markers.
+Result<> check_cleanup_shape(const pb::EffectsBatch& batch) {
   const Key fork_markers = Key::of(keys::tag::Pack::kForkMarker);
-  for (const Bytes& key : rows.keys) {
-    TRY(require(!key.starts_with(fork_markers.view()), "Pack cleanup cannot wipe fork markers"));
+  for (const pb::Effect& effect : batch.effects) {
+    const pb::WipeRows* rows = effect.op.wipe_rows();
+    TRY(require(rows && rows->family == std::to_underlying(Cf::kPackIndex),
+                "Pack cleanup wipes rows of Pack inventories only"));
+    for (const Bytes& key : rows->keys) {
+      TRY(require(!key.starts_with(fork_markers.view()), "Pack cleanup cannot wipe fork markers"));
+    }
   }
   return {};
-}
-
-Result<> check_cleanup_shape(const pb::EffectsBatch& batch) {
-  TRY(require(batch.effects.size() == 1, "Pack cleanup requires exactly one graph wipe"));
-  if (is_part_of_cleanup(batch)) return check_wiped_rows(*batch.effects.front().op.wipe_rows());
-  const pb::WipeData* wipe = batch.effects.front().op.wipe_data();
-  TRY(require(wipe != nullptr, "Pack cleanup requires WipeData(Graph)"));
-  TRY(require(wipe->category == pb::WipeCategory::kGraph,
-              "Pack cleanup requires graph wipe category"));
-  TRY(require(wipe->pack_scope_id != 0, "Pack cleanup requires an exact Pack scope"));
-  return validate_canonical_pack_group(wipe->group_id);
 }
 
 Result<> check_artifact_shape(const pb::EffectsBatch& batch) {
@@ -185,30 +171,14 @@ class StateRules {
     return {};
   }
 
-  // Checks that all records in the scope's inventory exist, belong to the pack and are counted.
-  Result<> check_cleanup(const pb::WipeData& wipe) {
-    const uint64_t scope = wipe.pack_scope_id;
-    PackScopeCounts found;
-    TRY(storage::scan_prefix(txn_, store_[Cf::kPackIndex], keys::pack_record_prefix(shard_, scope),
-                             [&](ByteView key, ByteView value) -> Result<> {
-                               if (!value.empty()) return fail(malformed("Pack inventory value"));
-                               const auto listed = keys::parse_pack_record_key(key);
-                               if (!listed) return fail(malformed("Pack inventory key"));
-                               ++(listed->kind == ElementKind::kNode ? found.nodes : found.edges);
-                               return check_listed(*listed, wipe.group_id);
-                             }));
-    if (found != TRY(read_pack_scope_counts_in_txn(txn_, store_, shard_, scope))) {
-      return fail(malformed("Pack inventory/count mismatch"));
-    }
-    return {};
-  }
-
-  // The same for the records of a partial cleanup that are still listed.
-  Result<> check_part(const pb::WipeRows& part) {
-    for (const Bytes& key : part.keys) {
-      const Key row = Key::of(shard_, key);
-      const auto listed = keys::parse_pack_record_key(row);
-      if (listed && TRY(txn_.find(store_[Cf::kPackIndex], row))) TRY(check_listed(*listed));
+  // Checks that the listed records exist and belong to the pack.
+  Result<> check_cleanup(const pb::EffectsBatch& batch) {
+    for (const pb::Effect& effect : batch.effects) {
+      for (const Bytes& key : effect.op.wipe_rows()->keys) {
+        const Key row = Key::of(shard_, key);
+        const auto listed = keys::parse_pack_record_key(row);
+        if (listed && TRY(txn_.find(store_[Cf::kPackIndex], row))) TRY(check_listed(*listed));
+      }
     }
     return {};
   }
@@ -218,11 +188,9 @@ class StateRules {
     return txn_.find(store_[Cf::kPackIndex], keys::pack_artifact_chunk_key(shard_, scope, ordinal));
   }
 
-  Result<> check_listed(const keys::PackRecordKey& listed,
-                        std::optional<std::string_view> group_id = {}) {
+  Result<> check_listed(const keys::PackRecordKey& listed) {
     const auto is_owned = [&](const auto& record) -> Result<bool> {
-      return record.group_id == group_id.value_or(record.group_id) &&
-             TRY(stored_acl_tag(record.acl_tag)) == AclTag{AclTag::Kind::kPackScope, listed.scope};
+      return TRY(stored_acl_tag(record.acl_tag)) == AclTag{AclTag::Kind::kPackScope, listed.scope};
     };
     if (listed.kind == ElementKind::kNode) {
       const auto node = TRY(stored_node(txn_, store_, shard_, listed.element));
@@ -266,23 +234,19 @@ Result<> validate_privileged_batch_shape(const pb::EffectsBatch& batch) {
       batch.write_origin > pb::WriteOrigin::kPackCleanup) {
     return fail(unknown_write_origin(std::to_underlying(batch.write_origin)));
   }
-  TRY(require(batch.request_id.size() == (is_part_of_cleanup(batch) ? 0 : kRequestIdSize),
-              "privileged Pack request_id must be 16 bytes"));
   TRY(require(!batch.effects.empty(), "privileged Pack batch must contain an effect"));
   TRY(require(batch.write_origin != pb::WriteOrigin::kNormal,
               "privileged Pack boundary requires privileged origin"));
   if (batch.write_origin == pb::WriteOrigin::kPackCleanup) return check_cleanup_shape(batch);
+  TRY(require(batch.request_id.size() == kRequestIdSize,
+              "privileged Pack request_id must be 16 bytes"));
   return carries_artifact(batch) ? check_artifact_shape(batch) : InstallShape().check(batch);
 }
 
 Result<> validate_privileged_batch_state(rivize::Txn& txn, const Store& store, uint32_t shard,
                                          const pb::EffectsBatch& batch) {
   StateRules rules(txn, store, shard);
-  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) {
-    const Op& wipe = batch.effects.front().op;
-    return is_part_of_cleanup(batch) ? rules.check_part(*wipe.wipe_rows())
-                                     : rules.check_cleanup(*wipe.wipe_data());
-  }
+  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) return rules.check_cleanup(batch);
   return carries_artifact(batch) ? rules.check_artifact(batch) : rules.check_install(batch);
 }
 

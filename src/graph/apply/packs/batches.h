@@ -1,6 +1,6 @@
 // The rules for batches with a pack's own write origin, which may write what ordinary ones may not.
 // There are three kinds: the nodes and edges of one pack, chunks of its file, and the removal of
-// all of these, or of a part. Each must pass both checks before any of its effects is applied.
+// some of these. Each must pass both checks before any of its effects is applied.
 
 #pragma once
 

@@ -2,7 +2,7 @@
 
 #include "base/hash/cid.h"
 #include "graph/apply/packs/artifact.h"
-#include "graph/apply/packs/receipts.h"
+#include "graph/apply/packs/fork_markers.h"
 #include "graph/apply/packs/records.h"
 #include "graph/apply/preflight.h"
 #include "graph/apply/testing/apply_fixture.h"
@@ -39,17 +39,11 @@ class PackBatches : public ApplyTest {
             .effects = std::move(effects),
             .write_origin = pb::WriteOrigin::kPackInstall};
   }
-  EffectsBatch cleanup() {
-    EffectsBatch batch = install({Effect::wipe_data(
-        {.category = pb::WipeCategory::kGraph, .group_id = kGroup, .pack_scope_id = kScope})});
-    batch.write_origin = pb::WriteOrigin::kPackCleanup;
-    return batch;
-  }
-
-  static EffectsBatch cleanup_of(std::vector<Bytes> keys) {
+  static EffectsBatch cleanup(const std::vector<Key>& rows, Cf family = Cf::kPackIndex) {
+    pb::WipeRows effect{.family = std::to_underlying(family)};
+    for (const Key& key : rows) effect.keys.emplace_back(key.view().substr(keys::kShardSize));
     return {.shard_id = kShard,
-            .effects = {Effect::wipe_rows(
-                {.family = std::to_underlying(Cf::kPackIndex), .keys = std::move(keys)})},
+            .effects = {Effect::wipe_rows(std::move(effect))},
             .write_origin = pb::WriteOrigin::kPackCleanup};
   }
 
@@ -99,14 +93,13 @@ TEST_F(PackBatches, OneOfAnotherShapeIsRefused) {
     change(batch);
     return batch;
   };
-  const auto cleanup_with = [&](auto change) {
-    return with(cleanup(), [&](EffectsBatch& batch) { change(*batch.effects[0].op.wipe_data()); });
-  };
   Effect ordinary = put_entity(kBob, "Bob", kGroup);
   Effect stray = put(kBob, "Bob");
   stray.op.put_node()->acl_tag.back() = 6;
-  std::string shouted = kGroup;
-  shouted[5] = 'B';
+  Effect misnamed = put(kBob, "Bob");
+  misnamed.op.put_node()->group_id = "pack:x";
+  Effect shouted = put(kBob, "Bob");
+  shouted.op.put_node()->group_id[5] = 'B';
   const std::pair<EffectsBatch, std::string_view> cases[] = {
       {with(install({put(kAda, "Ada")}), [](auto& it) { it.request_id.pop_back(); }),
        "privileged Pack request_id must be 16 bytes"},
@@ -117,18 +110,16 @@ TEST_F(PackBatches, OneOfAnotherShapeIsRefused) {
       {install({Effect::delete_node({})}), "Pack install accepts only PutNode/PutEdge"},
       {install({ordinary}), "Pack install requires Pack ACL"},
       {install({put_entity(kAda, "Ada")}), "Pack group must use nonempty pack:<CID>"},
+      {install({misnamed}), "Pack group contains invalid CID"},
+      {install({shouted}), "Pack group CID is not canonical"},
       {install({put(kAda, "Ada"), stray}), "Pack install batch mixes Pack groups or scopes"},
       {install({put_fact(edge_uuid, kAda, kBob)}),
        "edge endpoint not found in shard: Pack edge endpoint"},
 
-      {with(cleanup(), [](auto& it) { it.effects.push_back(it.effects[0]); }),
-       "Pack cleanup requires exactly one graph wipe"},
-      {cleanup_with([](auto& it) { it.category = pb::WipeCategory::kVectors; }),
-       "Pack cleanup requires graph wipe category"},
-      {cleanup_with([](auto& it) { it.pack_scope_id = 0; }),
-       "Pack cleanup requires an exact Pack scope"},
-      {cleanup_with([](auto& it) { it.group_id = "pack:x"; }), "Pack group contains invalid CID"},
-      {cleanup_with([&](auto& it) { it.group_id = shouted; }), "Pack group CID is not canonical"},
+      {cleanup({keys::node_key(kShard, kAda)}, Cf::kGNode),
+       "Pack cleanup wipes rows of Pack inventories only"},
+      {cleanup({keys::pack_fork_marker_key(kShard, kAda)}),
+       "Pack cleanup cannot wipe fork markers"},
   };
   for (const auto& [batch, text] : cases) EXPECT_EQ(attempt(batch), text);
   EXPECT_TRUE(must(pack_scope_inventory_is_empty(*store, kShard, kScope)));
@@ -149,15 +140,10 @@ TEST_F(PackBatches, InstallingAgainChangesNothingThatIsThere) {
             "Pack install cannot overwrite a nonidentical node");
   EXPECT_EQ(rows_beside_requests(), rows);
 
-  // A count that disagrees with the inventory is damage, and nothing is removed.
-  store.put(Cf::kSMeta, keys::pack_scope_counts_key(kShard, kScope),
-            Key::of(uint64_t{3}, uint64_t{1}));
-  EXPECT_EQ(attempt(cleanup()), "malformed data: Pack inventory/count mismatch");
   const Key missing =
       keys::pack_record_key(kShard, kScope, storage::ElementKind::kNode, filled_uuid(9));
   store.put(Cf::kPackIndex, missing, {});
-  EXPECT_EQ(attempt(cleanup_of({Bytes(missing.view().substr(keys::kShardSize))})),
-            "malformed data: Pack inventory node missing");
+  EXPECT_EQ(attempt(cleanup({missing})), "malformed data: Pack inventory node missing");
 }
 
 TEST_F(PackBatches, AFileComesBackByteForByte) {
@@ -190,7 +176,10 @@ TEST_F(PackBatches, AFileComesBackByteForByte) {
             "Pack artifact batch cannot mix graph effects");
 
   EXPECT_FALSE(must(pack_scope_inventory_is_empty(*store, kShard, kScope)));
-  EXPECT_EQ(attempt(cleanup()), kNoError);
+  EXPECT_EQ(attempt(cleanup({keys::pack_artifact_chunk_key(kShard, kScope, 0),
+                             keys::pack_artifact_chunk_key(kShard, kScope, 1),
+                             keys::pack_artifact_chunk_key(kShard, kScope, 2)})),
+            kNoError);
   EXPECT_TRUE(must(pack_scope_inventory_is_empty(*store, kShard, kScope)));
 }
 

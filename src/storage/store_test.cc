@@ -164,7 +164,7 @@ TEST(Store, WarnsWhenTheBudgetHasChangedSinceItsCreation) {
 
   options.budget = MemoryBudget::from_ceiling(uint64_t{2} << 30, "test");
   EXPECT_EQ(stderr_of_open(dir.path(), options),
-            "memory budget: 24 column families carry a persisted config that deviates from the "
+            "memory budget: 23 column families carry a persisted config that deviates from the "
             "current budget (e.g. g_node: write buffer 8 MiB persisted vs 4 MiB budgeted); the "
             "files on the disk keep the old sizes, which is harmless\n");
   EXPECT_EQ(stderr_of_open(dir.path(), test_store_options()), "");

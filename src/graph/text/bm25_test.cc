@@ -4,6 +4,7 @@
 
 #include "base/random.h"
 #include "graph/builtins/names.h"
+#include "graph/text/tokenizer.h"
 #include "storage/keys.h"
 #include "storage/testing/test_store.h"
 #include "storage/values.h"

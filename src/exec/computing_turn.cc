@@ -27,13 +27,13 @@ const std::shared_ptr<Ledger>& processors() {
 
 }  // namespace
 
-ComputingTurn::ComputingTurn(const std::shared_ptr<Account>& caller)
-    : processors_(processors()->account(fmt::format("{}", fmt::ptr(caller.get())))),
-      begun_(computed_by_thread()) {}
-
 Result<> ComputingTurn::go_on(const std::stop_token& caller) {
-  if (turn_ || computed_by_thread() - begun_ < kFree) return {};
-  turn_ = std::make_unique<Loan>(processors_, 1, [this] { granted_.release(); });
+  if (turn_) return {};
+  const std::chrono::nanoseconds now = computed_by_thread();
+  if (!begun_) begun_ = now;
+  if (now - *begun_ < kFree) return {};
+  auto account = processors()->account(fmt::format("{}", fmt::ptr(caller_.get())));
+  turn_ = std::make_unique<Loan>(std::move(account), 1, [this] { granted_.release(); });
   while (!turn_->is_granted()) {
     if (caller.stop_requested()) return fail(abandoned());
     (void)granted_.try_acquire_for(100ms);

@@ -5,8 +5,10 @@
 
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <semaphore>
 #include <stop_token>
+#include <utility>
 
 #include "base/ledger.h"
 #include "exec/error.h"
@@ -16,15 +18,15 @@ namespace kelbrant::exec {
 // That of one script, on its thread. The script must hold nothing that others wait for.
 class ComputingTurn {
  public:
-  explicit ComputingTurn(const std::shared_ptr<Account>& caller);
+  explicit ComputingTurn(std::shared_ptr<Account> caller) : caller_(std::move(caller)) {}
 
   // To be called now and then. Once the script has computed for a while, it needs a turn until it
   // ends, and waits while its caller has as many as there are processors.
   Result<> go_on(const std::stop_token& caller);
 
  private:
-  const std::shared_ptr<Account> processors_;
-  const std::chrono::nanoseconds begun_;
+  const std::shared_ptr<Account> caller_;
+  std::optional<std::chrono::nanoseconds> begun_;  // at the first call, since few scripts get there
   std::binary_semaphore granted_{0};
   std::unique_ptr<Loan> turn_;
 };

@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "base/hash/blake3.h"
+#include "graph/error.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
 
@@ -49,10 +50,6 @@ Result<bool> has_room_for(Txn& txn, const Store& store, const pb::PackMount& mou
   const auto page =
       TRY(read_group_mount_raw_rows_page(txn, store, mount.group_id, std::nullopt, kMaxMounts));
   return page.rows.size() < kMaxMounts;
-}
-
-std::unexpected<Error> mismatch(std::string_view text) {
-  return fail(Error(rivize::Error(rivize::Error::Kind::kUnknown, std::string(text))));
 }
 
 // Takes rows until the page is full, and notes whether more follow.
@@ -99,8 +96,8 @@ Key pack_scope_key(uint64_t scope_id) { return m_state_key(StateTag::kPackScope,
 
 Result<Key> pack_mount_key(std::string_view group_id, ByteView cid) {
   if (!can_mount(group_id)) {
-    return fail(rivize::Error(rivize::Error::Kind::kInvalidArgs,
-                              "pack mount group_id exceeds u16 key length"));
+    return fail(Error(Error::kInvalidArgument,
+                      "invalid arguments: pack mount group_id exceeds u16 key length"));
   }
   const auto length = static_cast<uint16_t>(group_id.size());
   return m_state_key(StateTag::kPackMount, length, group_id, cid);
@@ -135,8 +132,7 @@ Result<uint64_t> first_available_scope(Txn& txn, const Store& store, ByteView ci
     const auto binding = TRY(read_pack_scope(txn, store, scope_id));
     if (!binding || binding->pack_cid == cid) return scope_id;
   }
-  return fail(rivize::Error(rivize::Error::Kind::kTooLarge,
-                            "all u32 Radizezur scope candidates are occupied"));
+  return fail(Error(Error::kResourceExhausted, "all u32 Radizezur scope candidates are occupied"));
 }
 
 Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Store& store,
@@ -148,8 +144,9 @@ Result<InstalledPackPage> list_installed_packs_page_through(Txn& txn, const Stor
   const Key to = installed_pack_key(through);
   const auto read = [](ByteView key, ByteView row) -> Result<pb::InstalledPack> {
     auto pack = TRY(wire::decode<pb::InstalledPack>(row));
-    if (key != installed_pack_key(pack.pack_cid))
-      return mismatch("installed-pack key/value CID mismatch");
+    if (key != installed_pack_key(pack.pack_cid)) {
+      return fail(graph::malformed("installed-pack key/value CID mismatch"));
+    }
     return pack;
   };
   TRY(storage::scan(
@@ -202,7 +199,7 @@ Result<PackMountPage> read_group_mounts_page(Txn& txn, const Store& store,
     page.mounts.push_back(TRY(wire::decode<pb::PackMount>(row.value)));
     const pb::PackMount& mount = page.mounts.back();
     if (mount.group_id != group_id || mount.pack_cid != row.cid) {
-      return mismatch("pack-mount key/value identity mismatch");
+      return fail(graph::malformed("pack-mount key/value identity mismatch"));
     }
   }
   return page;

@@ -197,7 +197,11 @@ class NewTurn {
 class Episodes {
  public:
   explicit Episodes(const Collaborators& node)
-      : coordinator_(node.coordinator), debug_log_(node.debug_sink) {}
+      : coordinator_(node.coordinator), debug_log_(node.debug_sink) {
+    for (const auto& engine : coordinator_->owner_shard_engines()) {
+      queues_.try_emplace(engine.get(), *engine);
+    }
+  }
 
   edge::Result<> add(edge::RawCall& call) {
     std::optional<pb::AddEpisodeRequest> request =
@@ -209,26 +213,17 @@ class Episodes {
       turn->answer(fail(engine.error()));
       return {};
     }
-    queue_of(**engine).add(
-        turn->group_id(), [turn](EpisodeRound& round) { return turn->build(round); },
-        [turn](const Result<>& committed) { turn->finish(committed); });
+    queues_.at(engine->get())
+        .add(
+            turn->group_id(), [turn](EpisodeRound& round) { return turn->build(round); },
+            [turn](const Result<>& committed) { turn->finish(committed); });
     return {};
   }
 
  private:
-  using Queue = exec::CommitQueue<EpisodeRound>;
-
-  // One for each engine, made at the first turn.
-  Queue& queue_of(exec::Engine& engine) EXCLUDES(mutex_) {
-    const MutexLock lock(mutex_);
-    return queues_.try_emplace(&engine, engine).first->second;
-  }
-
   const std::shared_ptr<Coordinator> coordinator_;
   const std::shared_ptr<DebugSink> debug_log_;
-
-  Mutex mutex_;
-  std::map<exec::Engine*, Queue> queues_ GUARDED_BY(mutex_);
+  std::map<const exec::Engine*, exec::CommitQueue<EpisodeRound>> queues_;
 };
 
 }  // namespace

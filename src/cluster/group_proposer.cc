@@ -27,7 +27,10 @@ raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::Eff
   switch (error.code()) {
     case Error::kNotLeader:
       return fail(raft::Error(raft::Error::Kind::kSteppedDown));
-    case Error::kRejected:  // the shard holds packs
+    // To repeat the wipe would not help.
+    case Error::kFailedPrecondition:
+    case Error::kRejected:
+    case Error::kResourceExhausted:
       return raft::Applied{.reply = wire::encode(pb::ApplyReplyMsg{.rejection = error.message()})};
     default:
       return fail(raft::Error::raft(error.message()));

@@ -64,6 +64,24 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
   }
 }
 
+TEST(Wipes, AreToldWhyTheLeaderRefusesThem) {
+  const TestCluster cluster(3, 1);
+  const raft::NodeId leader = cluster.leader(1);
+  const storage::Store& store = cluster.engine(leader, 1)->store();
+  const storage::Uuid16 installed = numbered_uuid(1);
+  rivize::Txn txn = store.begin();
+  must(txn.put(store[storage::Cf::kPackIndex],
+               storage::keys::pack_record_key(1, 7, storage::ElementKind::kNode, installed), ""));
+  must(txn.commit());
+  for (const raft::NodeId distance : {0, 1}) {
+    const auto wiped = cluster[(leader + distance) % 3].proposer->propose_to_group(
+        1, {.shard_id = 1, .effects = {pb::Effect::wipe_group({})}});
+    ASSERT_FALSE(wiped);
+    EXPECT_EQ(wiped.error().code(), Error::kRejected);
+    EXPECT_THAT(wiped.error().message(), testing::HasSubstr("holds records of installed packs"));
+  }
+}
+
 // By then another leader may have repeated the wipe, and answered it.
 TEST(Wipes, DeleteNothingOnceTheirTermIsOver) {
   const TestCluster cluster(3, 1);

@@ -7,6 +7,8 @@
 #include <utility>
 #include <vector>
 
+#include <fmt/core.h>
+
 #include "base/clock.h"
 #include "graph/apply/packs/records.h"
 #include "raft/error.h"
@@ -116,8 +118,9 @@ class Eraser {
 
   // Chooses the rows again, since others may have written since they were listed.
   Result<std::optional<pb::EffectsBatch>> build(const storage::Store& store) const {
-    if (engine_.applier().term() != term_)
+    if (engine_.applier().term() != term_) {
       return fail(raft::Error(raft::Error::Kind::kSteppedDown));
+    }
     std::vector<pb::WipeRows> parts;
     rivize::Txn txn = store.begin();
     for (const Row& row : waiting_) {
@@ -380,7 +383,10 @@ bool is_wipe(const pb::EffectsBatch& batch) {
 Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe) {
   const std::optional<std::string_view> group_id = wiped_graph(wipe);
   if (!group_id || !TRY(graph::has_pack_records(store, shard, *group_id))) return {};
-  return fail(graph::immutable_pack_record());
+  return fail(Error(Error::kFailedPrecondition,
+                    fmt::format("shard {} holds records of installed packs, which no wipe deletes; "
+                                "remove those packs first",
+                                shard)));
 }
 
 Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch) {

@@ -16,7 +16,7 @@ namespace kelbrant::exec {
 
 bool is_wipe(const pb::EffectsBatch& batch);
 
-// Fails with `ImmutablePackRecord` if the wipe of a graph would meet records of installed packs,
+// Fails with `kFailedPrecondition` if the wipe of a graph would meet records of installed packs,
 // which no wipe deletes.
 Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe);
 

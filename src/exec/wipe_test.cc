@@ -236,7 +236,7 @@ TEST(Wipe, IsRefusedWhereItWouldMeetAPack) {
   for (const std::string group : {"", "pack:x"}) {
     const auto refused = shard.wipe(wipe_group(group));
     ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().code(), Error::kRejected);
+    EXPECT_EQ(refused.error().code(), Error::kFailedPrecondition);
   }
   EXPECT_EQ(shard.rows(), before);
   EXPECT_OK(shard.wipe(wipe_group("pack:y")));

@@ -133,15 +133,8 @@ class Wipes {
     const auto replica = coordinator_->replica_of(shard);
     if (!replica) return {};
     const auto passed = exec::check_wipe(replica->store(), shard, wipe.effect);
-    if (passed || passed.error().code() != Error::kRejected) return {};
-    return fail(holds_packs(shard));
-  }
-
-  static edge::Status holds_packs(uint32_t shard) {
-    return edge::failed_precondition(
-        fmt::format("shard {} holds records of installed packs, which no wipe deletes; remove "
-                    "those packs first",
-                    shard));
+    if (passed || passed.error().code() != Error::kFailedPrecondition) return {};
+    return fail(passed.error());
   }
 
   // On a node without a cluster.
@@ -198,9 +191,9 @@ class Wipes {
     for (int attempt = 1;; ++attempt) {
       const auto applied = proposer_->propose_to_group(shard, wipe.batch(shard));
       if (applied) return {};
-      // The state machine rejects a wipe only because of packs. All other failures are temporary.
+      // All other failures are temporary.
       if (applied.error().code() == Error::kRejected) {
-        return fail(holds_packs(shard));
+        return fail(edge::failed_precondition(applied.error().message()));
       }
       if (attempt == kAttempts || !call.sleep_for(attempt * std::chrono::milliseconds(500))) {
         return fail(edge::unavailable(

@@ -79,7 +79,7 @@ std::pair<double, double> catch_up(const std::string& dir) {
     if (i % 5000 == 0) {
       group.write();
     } else {
-      exec::propose_data(group.node(0), kCommand, {});
+      group.node(0).inbox().post(raft::msg::Propose{wire::encode(kCommand), {}});
     }
   }
   const auto reach = [&](raft::Index index) {

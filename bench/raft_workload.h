@@ -15,8 +15,8 @@
 
 #include "base/testing/test.h"
 #include "base/threads/thread.h"
-#include "exec/replica/raft_effects_applier.h"
 #include "exec/replica/testing/replica.h"
+#include "wire/codec.h"
 #include "workloads.h"
 
 namespace kelbrant::bench {
@@ -47,7 +47,7 @@ class Group {
 
   raft::MemoryNetwork& network() { return network_; }
   raft::RaftNode& node(raft::NodeId id) { return members_[id].node(); }
-  void write() { must(exec::propose_data(node(0), kCommand)); }
+  void write() { must(node(0).propose_raw(wire::encode(kCommand))); }
 
  private:
   raft::MemoryNetwork network_;

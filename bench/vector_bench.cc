@@ -197,10 +197,10 @@ void run(const std::string& dir, size_t count) {
     {
       HnswRegistry indexes(store, kShard, feed);
       indexes.enable_persistence({.dirty_floor = 1});
-      must(indexes.maintain_after_commit());
+      must(indexes.maintain());
     }
     HnswRegistry indexes(store, kShard, feed);
-    print("load", per_second(count, [&] { must(indexes.maintain_after_commit()); }));
+    print("load", per_second(count, [&] { must(indexes.maintain()); }));
 
     std::vector<uint64_t> all(kGroups);
     std::iota(all.begin(), all.end(), 0);

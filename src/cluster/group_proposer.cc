@@ -4,7 +4,7 @@
 
 #include <fmt/core.h>
 
-#include "exec/replica/raft_effects_applier.h"
+#include "exec/replica/effects_applier.h"
 #include "exec/wipe.h"
 #include "wire/codec.h"
 
@@ -42,7 +42,7 @@ raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::Eff
 Result<graph::ApplyReply> RaftGroupProposer::propose_to_group(uint32_t shard,
                                                               const pb::EffectsBatch& batch) {
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
-    return fail(graph::rejected("ordinary raft group proposer accepts only WRITE_ORIGIN_NORMAL"));
+    return fail(exec::rejected("ordinary raft group proposer accepts only WRITE_ORIGIN_NORMAL"));
   }
   const auto applied = host_->propose(shard, pb::RaftCommand::effects(batch));
   using Kind = raft::Error::Kind;
@@ -64,7 +64,7 @@ Result<graph::ApplyReply> RaftGroupProposer::forward(uint32_t shard,
   if (!answer) {
     const std::string& text = answer.error().text;
     if (text.starts_with(raft::kCommittedRejection)) {
-      return fail(graph::rejected(text.substr(raft::kCommittedRejection.size())));
+      return fail(exec::rejected(text.substr(raft::kCommittedRejection.size())));
     }
     return fail(consensus_failed(text));
   }

@@ -8,7 +8,7 @@
 
 #include "cluster/coordinator.h"
 #include "exec/engine.h"
-#include "graph/apply/effects_applier.h"
+#include "graph/applied.h"
 #include "raft/net/shard_host.h"
 #include "wire/pb/effects.h"
 

@@ -5,7 +5,7 @@
 
 #include "base/clock.h"
 #include "exec/engine.h"
-#include "graph/apply/effects_applier.h"
+#include "exec/replica/effects_applier.h"
 
 namespace kelbrant::cluster {
 
@@ -17,7 +17,7 @@ LoadReporter::LoadReporter(std::shared_ptr<exec::Engine> engine,
       proposer_(std::move(proposer)) {}
 
 std::optional<pb::ShardLoad> LoadReporter::sample(int64_t now_us) {
-  const graph::EffectsApplier& group = engine_->applier();
+  const exec::EffectsApplier& group = engine_->applier();
   if (!group.is_leader()) return std::nullopt;
   const RequestCounts counts = coordinator_->request_counts(engine_->shard());
   const uint64_t applied = group.current_index();

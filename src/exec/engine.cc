@@ -7,7 +7,6 @@
 
 #include <fmt/core.h>
 
-#include "base/log.h"
 #include "cypher/planner.h"
 #include "exec/fanout.h"
 #include "exec/ops/execute.h"
@@ -19,7 +18,6 @@
 #include "exec/write/execute_write.h"
 #include "graph/apply/batch.h"
 #include "graph/apply/preflight.h"
-#include "graph/queues/pending.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
 #include "settings/startup.h"
@@ -36,6 +34,12 @@ namespace {
 WriteGate::Mode gate_mode(CommitMode mode) {
   return mode == CommitMode::kForeground ? WriteGate::Mode::kForeground
                                          : WriteGate::Mode::kBackground;
+}
+
+pb::WriteOrigin origin_of(CommitMode mode) {
+  if (mode == CommitMode::kPackInstall) return pb::WriteOrigin::kPackInstall;
+  if (mode == CommitMode::kPackCleanup) return pb::WriteOrigin::kPackCleanup;
+  return pb::WriteOrigin::kNormal;
 }
 
 Error barrier_failed(std::string_view why) {
@@ -69,10 +73,9 @@ Result<std::shared_ptr<Engine>> Engine::open(const std::string& dir,
   const std::shared_ptr<Engine> engine(
       new Engine(std::move(raft), std::move(shard), std::move(collaborators)));
   engine->enable_hnsw_persistence();
-  TRY(engine->rebuild_queue("indexed"));
   // So that the first search need not wait for it. That search repeats a failed load.
   (void)engine->text_index_->load();
-  engine->maintain_indexes();
+  (void)engine->vector_indexes_->maintain();
   return engine;
 }
 
@@ -93,8 +96,7 @@ Engine::Engine(std::unique_ptr<EmbeddedRaftNode> raft, EngineShard shard,
           std::make_unique<index::HnswRegistry>(shard_.store, shard_.id, shard_.machine->feed())),
       elements_(search::ElementCache::follow(shard_.machine->feed(), store().memory_share() / 32)),
       clues_(std::make_unique<search::ClueCache>()),
-      raft_(std::move(raft)),
-      queued_installs_(store().installs()) {}
+      raft_(std::move(raft)) {}
 
 Engine::~Engine() = default;
 
@@ -164,17 +166,23 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
       return graph::preflight(*shard_.machine, store(), shard(), batch, pb::WriteOrigin::kNormal,
                               graph::Callers::kMany);
     };
-    const WriteTarget target{.applier = *shard_.applier,
-                             .preflight = preflight,
-                             .term = term,
+    const auto propose = [this, term](const pb::EffectsBatch& batch) {
+      return std::move(this->propose({&batch, 1}, term).front());
+    };
+    const WriteTarget target{.preflight = preflight,
+                             .propose = propose,
                              .router = collaborators_.router.get(),
                              .request = options.request,
                              .gate = hold};
     ExecContext context = make_context(store().begin(), params, options);
     return TRY(execute_write(plan.statements(), context, target));
   }());
-  if (!outcome.summary || outcome.summary->batches_applied == 0) TRY(check_leadership());
-  maintain_indexes();
+  if (outcome.summary && outcome.summary->batches_applied > 0) {
+    maintain_indexes(outcome.summary->applied_index);
+    return outcome;
+  }
+  TRY(check_leadership());
+  if (outcome.summary) outcome.summary->applied_index = applier().current_index();
   return outcome;
 }
 
@@ -191,7 +199,6 @@ Result<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
               fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet",
                           shard())));
   }
-  TRY(refresh_queue());
   return txn;
 }
 
@@ -265,55 +272,25 @@ Result<uint64_t> Engine::catch_up_to_write() const {
 // --- Commits ---
 
 Result<ApplyReply> Engine::commit(Writer writer, const pb::EffectsBatch& batch) {
-  return *TRY(
-      commit_in_gate(writer, [&](uint64_t term) { return apply(writer.mode, batch, term); }));
+  return *TRY(commit(writer, [&](auto&&...) -> Result<pb::EffectsBatch> { return batch; }));
 }
 
-auto Engine::commit_built(Writer writer,
-                          FunctionRef<Result<std::optional<pb::EffectsBatch>>()> build)
-    -> Result<MaybeReply> {
-  return commit_in_gate(writer, [&](uint64_t term) -> Result<MaybeReply> {
-    const std::optional<pb::EffectsBatch> batch = TRY(build());
-    if (!batch) return std::nullopt;
-    return TRY(apply(writer.mode, *batch, term));
-  });
-}
-
-auto Engine::commit_in_gate(Writer writer, FunctionRef<Result<MaybeReply>(uint64_t term)> propose)
-    -> Result<MaybeReply> {
-  const MaybeReply reply = TRY([&]() -> Result<MaybeReply> {
+Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
+  const std::optional<ApplyReply> reply = TRY([&]() -> Result<std::optional<ApplyReply>> {
     const WriteGate::Hold hold(gate_, gate_mode(writer.mode), writer.group_id);
-    return TRY(propose(TRY(catch_up_to_write())));
+    const uint64_t term = TRY(catch_up_to_write());
+    const std::optional<pb::EffectsBatch> batch = TRY(build(store(), shard()));
+    if (!batch) return std::nullopt;
+    TRY(preflight(*batch, origin_of(writer.mode)));
+    return TRY(std::move(propose({&*batch, 1}, term).front()));
   }());
   // Outside the gate: the next writer does not wait for this.
   if (reply) {
-    maintain_indexes();
+    maintain_indexes(reply->applied_index);
   } else {
     TRY(check_leadership());
   }
   return reply;
-}
-
-Result<ApplyReply> Engine::apply(CommitMode mode, const pb::EffectsBatch& batch, uint64_t term) {
-  const auto apply_pack_batch = [&](pb::WriteOrigin origin,
-                                    std::string_view refusal) -> Result<ApplyReply> {
-    if (batch.shard_id != shard() || batch.write_origin != origin) {
-      return fail(unsupported(refusal));
-    }
-    TRY(preflight(batch, origin));
-    return shard_.applier->apply(batch, origin);
-  };
-  switch (mode) {
-    case CommitMode::kPackInstall:
-      return apply_pack_batch(pb::WriteOrigin::kPackInstall,
-                              "invalid pack installer batch authority");
-    case CommitMode::kPackCleanup:
-      return apply_pack_batch(pb::WriteOrigin::kPackCleanup,
-                              "invalid pack cleanup batch authority");
-    default:
-      TRY(preflight(batch));
-      return std::move(propose({&batch, 1}, term).front());
-  }
 }
 
 // Whoever is refused as another node leads by now learns which, and may ask it.
@@ -384,7 +361,7 @@ std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mo
     if (failure) answers.push_back(fail(*std::move(failure)));
   }
 
-  maintain_indexes();
+  if (!answers.empty() && answers.front()) maintain_indexes(answers.front()->applied_index);
   return answers;
 }
 
@@ -392,22 +369,8 @@ std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mo
 
 // So that the next search need not. The write has succeeded even if this fails: the next search
 // tries again, and reports the error.
-void Engine::maintain_indexes() const { (void)vector_indexes_->maintain_after_commit(); }
-
-Result<> Engine::refresh_queue() {
-  if (queued_installs_ == store().installs()) return {};
-  const MutexLock lock(rebuild_mutex_);
-  const uint64_t installs = store().installs();
-  if (queued_installs_ == installs) return {};
-  TRY(rebuild_queue("reindexed after install"));
-  queued_installs_ = installs;
-  return {};
-}
-
-Result<> Engine::rebuild_queue(std::string_view done) const {
-  const uint64_t pending = TRY(graph::rebuild_pending(store(), shard()));
-  log_line("enrich queue: shard {} — {} pending episode(s) {}", shard(), pending, done);
-  return {};
+void Engine::maintain_indexes(uint64_t first_commit) const {
+  (void)vector_indexes_->maintain_after_commit(first_commit);
 }
 
 // --- Search ---

@@ -18,7 +18,7 @@
 #include "base/testing/test.h"
 #include "exec/commit_queue.h"
 #include "exec/outcome.h"
-#include "exec/replica/raft_effects_applier.h"
+#include "exec/replica/effects_applier.h"
 #include "exec/replica/testing/test_group.h"
 #include "exec/row.h"
 #include "exec/testing/scripts.h"
@@ -81,12 +81,9 @@ TEST(Engine, KeepsWhatItHasAnsweredThroughKills) {
             fmt::format("count\n{}\n", 2 * sources.size()));
 }
 
-TEST(Engine, ReportsWhatWaitsAndTakesNoDirectoryTwice) {
+TEST(Engine, TakesNoDirectoryTwice) {
   const TempDir dir;
-  testing::internal::CaptureStderr();
   const auto engine = must(Engine::open(dir.path()));
-  EXPECT_THAT(testing::internal::GetCapturedStderr(),
-              HasSubstr("enrich queue: shard 0 — 0 pending episode(s) indexed\n"));
   EXPECT_EQ(must(FileSystem::real().list(dir.path())).size(), 2);
   EXPECT_EQ(Engine::open(dir.path()).error().code(), Error::kStorage);
 }
@@ -218,19 +215,15 @@ TEST_F(EngineTest, AScriptWithoutACallerChangesNothingAndLetsTheNextOneIn) {
 // --- Commits ---
 
 TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
-  using Built = Result<std::pair<pb::EffectsBatch, int>>;
-  const auto failing = [](const Store&, uint32_t) -> Built { return fail(type_error("no")); };
+  const auto failing = [](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
+    return fail(type_error("no"));
+  };
   const uint64_t before = engine_->applier().current_index();
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kForeground, failing)), "type error: no");
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kBackground, failing)), "type error: no");
   EXPECT_EQ(engine_->applier().current_index(), before);
 
-  const auto [reply, value] =
-      must(engine_->commit(CommitMode::kForeground, [&](const Store&, uint32_t) -> Built {
-        return std::pair(batch(node('a', "A")), 5);
-      }));
-  EXPECT_EQ(reply.effects_applied, 1);
-  EXPECT_EQ(value, 5);
+  must(engine_->commit(CommitMode::kBackground, batch(node('a', "A"))));
   must(engine_->commit(CommitMode::kBackground, batch(node('b', "B"))));
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n(B)\n");
 }
@@ -240,11 +233,11 @@ TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
     return batch(node('a', "A"));
   };
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackInstall, ordinary)),
-            "unsupported in read execution: invalid pack installer batch authority");
+            "invalid effects batch: write_origin is not that of the pack operation");
   pb::EffectsBatch other = batch(node('a', "A"));
   other.write_origin = pb::WriteOrigin::kPackInstall;
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackCleanup, other)),
-            "unsupported in read execution: invalid pack cleanup batch authority");
+            "invalid effects batch: write_origin is not that of the pack operation");
   EXPECT_THAT(error_text(engine_->commit(CommitMode::kBackground, other)),
               HasSubstr("privileged write origin"));
 }
@@ -308,11 +301,10 @@ TEST_F(EngineTest, VectorIndexesFollowCommits) {
   EXPECT_EQ(run("MATCH (n) SET n.name = 'B'"), "1 rows, 0 created, 1 batches\n");
   EXPECT_OK(engine_->commit(CommitMode::kBackground, batch(node('b', "C"))));
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(B)\n(C)\n");
-  EXPECT_THAT(error_text(engine_->vector_indexes().maintain_after_commit()),
-              StartsWith("v_log decode: "));
+  EXPECT_THAT(error_text(engine_->vector_indexes().maintain()), StartsWith("v_log decode: "));
 }
 
-TEST_F(EngineTest, ASnapshotHoldsReadsUpAndHasItsQueueMadeAnewOnce) {
+TEST_F(EngineTest, NobodyReadsHalfASnapshot) {
   run("CREATE (n {uuid: $a, name: 'A'})");
   const Bytes image = must(storage::export_shard(engine_->store(), 0));
   const Bytes broken = image.substr(0, image.size() / 2);
@@ -324,11 +316,7 @@ TEST_F(EngineTest, ASnapshotHoldsReadsUpAndHasItsQueueMadeAnewOnce) {
   }
 
   ASSERT_OK(storage::import_shard(engine_->store(), 0, image));
-  testing::internal::CaptureStderr();
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n");
-  EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n");
-  EXPECT_EQ(testing::internal::GetCapturedStderr(),
-            "enrich queue: shard 0 — 0 pending episode(s) reindexed after install\n");
 }
 
 // --- Groups of several members ---
@@ -337,7 +325,7 @@ std::unique_ptr<Engine> engine_on(Replica& replica, EngineCollaborators collabor
   const auto machine = std::make_shared<graph::StateMachine>();
   return std::make_unique<Engine>(
       EngineShard{kTestShard, std::shared_ptr<Store>(std::shared_ptr<void>(), &replica.store()),
-                  machine, std::make_shared<RaftEffectsApplier>(replica.shared_node())},
+                  machine, std::make_shared<EffectsApplier>(replica.shared_node())},
       std::move(collaborators));
 }
 
@@ -435,6 +423,30 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoDoesNotTellWhatTheNextLeaderHasWr
                   });
   ASSERT_FALSE(committed);
   EXPECT_THAT(committed.error().message(), StartsWith("not leader for the queried shard"));
+}
+
+// Hands the leadership over while a script computes.
+struct HandingOver final : ShardRouter {
+  explicit HandingOver(TestGroup& group) : group(group) {}
+
+  uint32_t owner_shard(std::string_view) const override {
+    group.make_leader(1);
+    EXPECT_TRUE(eventually([&] { return !group[0].node().is_leader(); }));
+    return kTestShard;
+  }
+  uint64_t routing_epoch() const override { return 1; }
+  std::string node_address(uint64_t node) const override { return fmt::format("http://{}", node); }
+
+  TestGroup& group;
+};
+
+TEST(EngineInAGroup, AScriptThatIsTooLateLearnsWhoLeads) {
+  TestGroup group;
+  for (const raft::NodeId id : {0, 1, 2}) group.start(id, with_graph());
+  group.make_leader(0);
+  const auto old = engine_on(group[0], {.router = std::make_shared<HandingOver>(group)});
+  EXPECT_THAT(answers(*old, "CREATE (:N {uuid: $a})-[:R {uuid: $r}]->(:N {uuid: $b})"),
+              StartsWith("not leader for the queried shard; leader is node 1 at http://1"));
 }
 
 TEST(EngineInAGroup, AWriteAsksNobodyAsLongAsAMajorityAnswersHeartbeats) {

@@ -16,7 +16,7 @@
 #include "cluster/group_proposer.h"
 #include "cluster/routing_cache_router.h"
 #include "exec/replica/data_applier.h"
-#include "exec/replica/raft_effects_applier.h"
+#include "exec/replica/effects_applier.h"
 #include "graph/apply/preflight.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
@@ -150,13 +150,13 @@ struct ShardOpener {
         opening_group(data_dir), host.create_group(shard, std::move(applier), voters, preflight)));
 
     const auto engine = std::make_shared<exec::Engine>(
-        exec::EngineShard{shard, store, machine, std::make_shared<exec::RaftEffectsApplier>(group)},
+        exec::EngineShard{shard, store, machine, std::make_shared<exec::EffectsApplier>(group)},
         exec::EngineCollaborators{router});
     cluster::commit_wipes_through(engine, host);
     engine->enable_hnsw_persistence();
     // Loaded now so that the first search need not wait. Failures concern only searches.
     (void)engine->text_index().load();
-    (void)engine->vector_indexes().maintain_after_commit();
+    (void)engine->vector_indexes().maintain();
     return engine;
   }
 

@@ -5,7 +5,7 @@
 #include "cluster/routing_cache_router.h"
 #include "exec/engine.h"
 #include "exec/replica/data_applier.h"
-#include "exec/replica/raft_effects_applier.h"
+#include "exec/replica/effects_applier.h"
 #include "graph/apply/preflight.h"
 
 namespace kelbrant::cluster {
@@ -37,7 +37,7 @@ std::shared_ptr<exec::Engine> open_shard(raft::ShardHost& host, const std::strin
   const auto group = must(host.create_group(
       shard, must(exec::DataApplier::create(store, shard, machine)), std::move(voters), preflight));
   const auto engine = std::make_shared<exec::Engine>(
-      exec::EngineShard{shard, store, machine, std::make_shared<exec::RaftEffectsApplier>(group)},
+      exec::EngineShard{shard, store, machine, std::make_shared<exec::EffectsApplier>(group)},
       exec::EngineCollaborators{std::move(router)});
   commit_wipes_through(engine, host);
   return engine;

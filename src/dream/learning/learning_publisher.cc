@@ -66,7 +66,7 @@ class LearningPublisher::Batch {
   bool is_full() const { return bytes_ >= kMostBytes; }
 
   // Nothing if there is nothing to commit.
-  std::optional<Result<pb::EffectsBatch>> take() {
+  std::optional<pb::EffectsBatch> take() {
     if (batch_.effects.empty()) return std::nullopt;
     return std::move(batch_);
   }
@@ -92,23 +92,15 @@ Result<uint64_t> LearningPublisher::commit(std::span<const Planned> planned, Add
   uint64_t committed = 0;
   while (!planned.empty()) {
     size_t checked = 0;
-    uint64_t effects = 0;
-    const auto build = [&]() -> std::optional<Result<pb::EffectsBatch>> {
-      if (checked > 0) return std::nullopt;
+    const auto build = [&](const Store&, uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
       Batch batch(engine_, clock_.now_us());
       while (checked < std::min(planned.size(), kMostChecked) && !batch.is_full()) {
-        if (Result<> added = add(batch, planned[checked++]); !added) {
-          return fail(std::move(added).error());
-        }
+        TRY(add(batch, planned[checked++]));
       }
-      auto built = batch.take();
-      if (built) effects = (*built)->effects.size();
-      return built;
+      return batch.take();
     };
-    for (const auto& answer : engine_.commit_run(build, exec::WriteGate::Mode::kBackground)) {
-      if (!answer) return fail(answer.error());
-    }
-    committed += effects;
+    const auto reply = TRY(engine_.commit(exec::CommitMode::kBackground, build));
+    if (reply) committed += reply->effects_applied;
     planned = planned.subspan(checked);
   }
   return committed;

@@ -34,7 +34,7 @@ std::string outcome(const Result<graph::ApplyReply>& reply) {
 }
 
 Result<graph::ApplyReply> apply(const EmbeddedRaftNode& node, const pb::EffectsBatch& batch) {
-  return node.effects_applier()->apply(batch, batch.write_origin);
+  return apply(*node.effects_applier(), batch);
 }
 
 CHILD_MAIN(apply_random_batches) {

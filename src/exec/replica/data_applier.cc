@@ -32,7 +32,7 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
     std::shared_ptr<graph::StateMachine> machine, FileSystem& files) {
   std::unique_ptr<DataApplier> applier(
       new DataApplier(std::move(store), shard, std::move(machine), files));
-  TRY(applier->complete_indexes());  // the last process may have died right after an import
+  TRY(applier->rebuild_pending());  // the last process may have died right after an import
   return applier;
 }
 
@@ -94,11 +94,11 @@ Outcome<> DataApplier::restore_from_file(const std::string& path) {
   const auto imported = storage::import_shard_streaming(*store_, shard_, *file);
   machine_->feed().tell_replaced();
   TRY(in_context("install staged shard image", imported));
-  return complete_indexes();
+  return rebuild_pending();
 }
 
 // Snapshot images leave this index out, and without it enrichment would find nothing to do.
-Outcome<> DataApplier::complete_indexes() {
+Outcome<> DataApplier::rebuild_pending() {
   TRY(in_context("rebuild the index of episodes that await enrichment",
                  graph::rebuild_pending(*store_, shard_)));
   return {};

@@ -44,7 +44,7 @@ class DataApplier final : public raft::RaftApplier {
 
   raft::Outcome<Bytes> reject_committed(const graph::AppliedMarker& marker,
                                         std::string_view reason);
-  raft::Outcome<> complete_indexes();
+  raft::Outcome<> rebuild_pending();
 
   const std::shared_ptr<storage::Store> store_;
   const uint32_t shard_;

@@ -10,7 +10,7 @@
 
 #include "base/files/file.h"
 #include "exec/replica/data_applier.h"
-#include "exec/replica/raft_effects_applier.h"
+#include "exec/replica/effects_applier.h"
 #include "raft/log_compaction.h"
 #include "raft/raft_node.h"
 #include "storage/store.h"
@@ -29,7 +29,7 @@ class EmbeddedRaftNode {
   ~EmbeddedRaftNode() { node_->stop_and_join(); }
 
   const raft::RaftNode& group() const { return *node_; }
-  const std::shared_ptr<graph::EffectsApplier>& effects_applier() const { return effects_applier_; }
+  const std::shared_ptr<EffectsApplier>& effects_applier() const { return effects_applier_; }
 
   raft::Index applied() const { return node_->applied(); }
   raft::Index committed() const { return node_->committed(); }
@@ -37,10 +37,10 @@ class EmbeddedRaftNode {
 
  private:
   explicit EmbeddedRaftNode(std::shared_ptr<raft::RaftNode> node)
-      : node_(node), effects_applier_(std::make_shared<RaftEffectsApplier>(node)) {}
+      : node_(node), effects_applier_(std::make_shared<EffectsApplier>(node)) {}
 
   const std::shared_ptr<raft::RaftNode> node_;
-  const std::shared_ptr<graph::EffectsApplier> effects_applier_;
+  const std::shared_ptr<EffectsApplier> effects_applier_;
   const raft::LogCompaction compaction_{[node = node_] { return std::vector{node}; }};
 };
 

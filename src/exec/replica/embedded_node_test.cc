@@ -29,7 +29,7 @@ struct Shard {
             files))) {}
 
   auto apply(const pb::EffectsBatch& batch) const {
-    return node->effects_applier()->apply(batch, pb::WriteOrigin::kNormal);
+    return exec::apply(*node->effects_applier(), batch);
   }
   raft::Index write(std::string text) const {
     return must(apply(command(std::move(text)))).applied_index;
@@ -183,13 +183,6 @@ TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {
             "committed effects batch rejected: batch routed to wrong shard");
   EXPECT_EQ(must(shard.apply({})).applied_index, 3);
 
-  pb::EffectsBatch privileged = command("a");
-  privileged.write_origin = pb::WriteOrigin::kPackInstall;
-  EXPECT_THAT(error_text(shard.apply(privileged)),
-              testing::EndsWith("ordinary raft effects proposer accepts only WRITE_ORIGIN_NORMAL"));
-  EXPECT_EQ(
-      error_text(propose_data(shard.node->group(), privileged)),
-      "proposal rejected before raft: ordinary data proposal rejects privileged write origin");
   EXPECT_EQ(error_text(shard.node->group().propose_meta({})),
             "proposal rejected before raft: Meta command cannot target a non-meta group");
   EXPECT_EQ(shard.node->committed(), 3);
@@ -201,7 +194,7 @@ TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {
 
   const auto effects_applier = shard.node->effects_applier();
   shard.node.reset();
-  EXPECT_EQ(error_text(effects_applier->apply(command("a"), pb::WriteOrigin::kNormal)),
+  EXPECT_EQ(error_text(apply(*effects_applier, command("a"))),
             "raft consensus failed: raft driver stopped");
 }
 

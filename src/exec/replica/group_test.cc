@@ -4,9 +4,9 @@
 #include <set>
 #include <thread>
 
-#include "exec/replica/raft_effects_applier.h"
 #include "exec/replica/testing/test_group.h"
 #include "raft/dod_storage.h"
+#include "wire/codec.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -33,7 +33,8 @@ void start_with_leader_zero(TestGroup& group) {
 
 raft::Awaited<raft::Applied> write_later(const Replica& replica, std::string text) {
   raft::Awaited<raft::Applied> answer;
-  propose_data(replica.node(), command(std::move(text)), answer.reply());
+  replica.node().inbox().post(
+      raft::msg::Propose{wire::encode(command(std::move(text))), answer.reply()});
   return answer;
 }
 
@@ -80,10 +81,8 @@ TEST(Group, NewcomersElectNobodyUntilTheNodeWithTheDataAddsThem) {
 TEST(Group, AFollowerTakesNoWriteAndReadsOnlyWhatItHasApplied) {
   TestGroup group;
   start_with_leader_zero(group);
-  EXPECT_EQ(
-      error_text(
-          RaftEffectsApplier(group[1].shared_node()).apply(command("a"), pb::WriteOrigin::kNormal)),
-      "raft proposal lost leadership");
+  EXPECT_EQ(error_text(apply(EffectsApplier(group[1].shared_node()), command("a"))),
+            "raft proposal lost leadership");
 
   group.network().set_filter(
       [](Message& message) { return message.to != 1 || message.type != MessageType::kAppend; });
@@ -353,10 +352,11 @@ TEST(Group, PowerCutsLoseNoAnsweredWriteAndApplyNoneTwice) {
     const NodeId leader = group.leader();
     for (int i = 0; i < 30; ++i) {
       const std::string text = std::to_string(next++);
-      propose_data(group[leader].node(), command(text), [&, text](auto applied) {
+      const auto note = [&, text](const raft::Result<raft::Applied>& applied) {
         MutexLock lock(mutex);
         if (applied) answered.insert(text);
-      });
+      };
+      group[leader].node().inbox().post(raft::msg::Propose{wire::encode(command(text)), note});
       if (random.one_in(20)) group[random.below(3)].node().inbox().post(raft::msg::Compact{});
       if (random.one_in(3)) std::this_thread::sleep_for(random.below(300) * 1us);
     }

@@ -52,7 +52,7 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
       batch(pb::WriteOrigin::kPackInstall,
             {pb::Effect::put_node(node(1, "Ada")), pb::Effect::put_node(node(2, "Bob")),
              pb::Effect::put_edge(edge)});
-  const auto installed = applier->apply(install, pb::WriteOrigin::kPackInstall);
+  const auto installed = apply(*applier, install);
   ASSERT_OK(installed);
   EXPECT_EQ(installed->effects_applied, 3);
   EXPECT_EQ(must(graph::read_pack_scope_counts(*store, kTestShard, kScope)),
@@ -60,9 +60,8 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
 
   pb::NodeRecord renamed = node(1, "Eve");
   renamed.acl_tag = AclTag::group_for("g").to_bytes();
-  EXPECT_EQ(error_text(applier->apply(
-                {.shard_id = kTestShard, .effects = {pb::Effect::put_node(std::move(renamed))}},
-                pb::WriteOrigin::kNormal)),
+  EXPECT_EQ(error_text(apply(*applier, {.shard_id = kTestShard,
+                                        .effects = {pb::Effect::put_node(std::move(renamed))}})),
             "committed effects batch rejected: immutable Pack record");
 
   using storage::ElementKind;
@@ -76,7 +75,7 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
   }
   const pb::EffectsBatch cleanup =
       batch(pb::WriteOrigin::kPackCleanup, {pb::Effect::wipe_rows(std::move(inventory))});
-  const auto removed = applier->apply(cleanup, pb::WriteOrigin::kPackCleanup);
+  const auto removed = apply(*applier, cleanup);
   ASSERT_OK(removed);
   EXPECT_EQ(must(graph::read_pack_scope_counts(*store, kTestShard, kScope)),
             graph::PackScopeCounts());
@@ -85,20 +84,10 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
     EXPECT_FALSE(row.first == storage::Cf::kGNode || row.first == storage::Cf::kGEdge);
   }
 
-  const auto repeated = applier->apply(cleanup, pb::WriteOrigin::kPackCleanup);
+  const auto repeated = apply(*applier, cleanup);
   ASSERT_OK(repeated);
   EXPECT_EQ(*repeated, *removed);
   EXPECT_GT(applier->current_index(), removed->applied_index);
-
-  EXPECT_EQ(error_text(applier->apply(cleanup, pb::WriteOrigin::kPackInstall)),
-            "committed effects batch rejected: pack installer accepts only "
-            "WRITE_ORIGIN_PACK_INSTALL");
-  EXPECT_EQ(error_text(applier->apply(batch(pb::WriteOrigin::kPackCleanup, {}),
-                                      pb::WriteOrigin::kPackCleanup)),
-            "invalid effects batch: privileged Pack batch must contain an effect");
-  EXPECT_EQ(error_text(propose_data(group->group(), cleanup, pb::WriteOrigin::kPackInstall)),
-            "proposal rejected before raft: pack install proposal requires "
-            "WRITE_ORIGIN_PACK_INSTALL");
 }
 
 }  // namespace

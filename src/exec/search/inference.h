@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "exec/error.h"
 
 namespace kelbrant::exec::search {
 
@@ -21,7 +22,7 @@ class SearchInferError {
   Kind kind() const { return kind_; }
   const std::string& reason() const { return reason_; }
   std::string message() const;  // the reason in the frame of its kind
-  operator Error() const { return {Error::kModel, "inference backend error: " + message()}; }
+  operator Error() const { return model_failed(message()); }
 
  private:
   Kind kind_;

@@ -250,8 +250,7 @@ Result<> WriteRun::flush(ExecOutcome& answer) {
   summary.batches_applied = batches_applied_ + 1;
   TRY(commit(context_.overlay, target_.request.id, &answer));
   summary.batches_applied = batches_applied_;
-  summary.applied_index =
-      batches_applied_ > 0 ? last_applied_index_ : target_.applier.current_index();
+  summary.applied_index = last_applied_index_;
   return {};
 }
 
@@ -371,8 +370,7 @@ Result<> WriteRun::commit(const Overlay& staged, const Bytes& request_id,
     }
   }
   TRY(end_enrichment(staged, batch));
-  const auto outcomes = target_.applier.apply_in_term({&batch, 1}, target_.term);
-  last_applied_index_ = TRY(outcomes.front()).applied_index;
+  last_applied_index_ = TRY(target_.propose(batch)).applied_index;
   ++batches_applied_;
   return {};
 }

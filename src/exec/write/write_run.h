@@ -27,15 +27,15 @@
 #include "exec/request.h"
 #include "exec/shard_router.h"
 #include "exec/write_gate.h"
-#include "graph/apply/effects_applier.h"
+#include "graph/applied.h"
 
 namespace kelbrant::exec {
 
 // Where a script's batches go. All of it outlives the run.
 struct WriteTarget {
-  graph::EffectsApplier& applier;
   FunctionRef<Result<>(const pb::EffectsBatch& batch)> preflight;
-  uint64_t term;              // in which the store was found to be up to date
+  // In the term in which the store was found to be up to date.
+  FunctionRef<Result<graph::ApplyReply>(const pb::EffectsBatch& batch)> propose;
   const ShardRouter* router;  // null outside of a cluster
   const Request& request;
   WriteGate::ScriptHold& gate;

@@ -11,6 +11,9 @@ namespace {
 Result<> check_boundary(uint32_t shard, const pb::EffectsBatch& batch, pb::WriteOrigin origin) {
   if (batch.shard_id != shard) return fail(shard_mismatch(shard, batch.shard_id));
   if (batch.write_origin == origin) return {};
+  if (origin != pb::WriteOrigin::kNormal) {
+    return fail(invalid_batch("write_origin is not that of the pack operation"));
+  }
   const int32_t found = std::to_underlying(batch.write_origin);
   return fail(wire::is_known(batch.write_origin) ? privileged_write_origin(found)
                                                  : unknown_write_origin(found));

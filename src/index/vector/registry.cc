@@ -66,13 +66,16 @@ class HnswRegistry::News final : public graph::FeedFollower {
  public:
   static constexpr std::array kFamilies = {Cf::kGNode, Cf::kGEdge, Cf::kVLog};
 
-  void on_commit(uint64_t, std::span<const graph::RowChange> changes) override {
+  void on_commit(uint64_t applied_index, std::span<const graph::RowChange> changes) override {
     const MutexLock lock(mutex_);
     bool is_news = false;
     for (const graph::RowChange& change : changes) {
       if (std::ranges::count(kFamilies, change.family) == 0) continue;
       is_news = true;
-      if (change.family == Cf::kVLog) changes_.vectors = true;
+      if (change.family == Cf::kVLog) {
+        changes_.vectors = true;
+        newest_vectors_ = applied_index;
+      }
       if (change.family == Cf::kVLog || changes_.all) continue;
       std::vector<Uuid16>& elements = change.family == Cf::kGNode ? changes_.nodes : changes_.edges;
       if (const auto uuid = keys::trailing_uuid(change.key)) elements.push_back(*uuid);
@@ -90,6 +93,9 @@ class HnswRegistry::News final : public graph::FeedFollower {
   // Grows with every change that an index may have to follow, before the write is answered.
   uint64_t told() const { return told_; }
 
+  // The applied index of the last commit that has changed vectors.
+  uint64_t newest_vectors() const { return newest_vectors_; }
+
   Changes take() {
     const MutexLock lock(mutex_);
     return std::exchange(changes_, {});
@@ -102,11 +108,12 @@ class HnswRegistry::News final : public graph::FeedFollower {
   }
 
  private:
-  static constexpr size_t kMostElements = 1 << 16;
+  static constexpr size_t kMostElements = 1 << 20;
 
   Mutex mutex_;
   Changes changes_ GUARDED_BY(mutex_);
   std::atomic<uint64_t> told_ = 1;
+  std::atomic<uint64_t> newest_vectors_ = 0;
 };
 
 // An index that is being built beside the one that serves.
@@ -156,19 +163,23 @@ bool HnswRegistry::is_current() const {
   return known_news_ == news_->told() && known_installs_ == store_->installs();
 }
 
-Result<> HnswRegistry::maintain_after_commit() {
+Result<> HnswRegistry::maintain() {
   if (is_current()) return {};
   const MutexLock lock(maintain_mutex_);
-  return is_current() ? Result<>() : maintain();
+  return is_current() ? Result<>() : catch_up();
 }
 
-Result<> HnswRegistry::maintain() {
-  auto caught_up = catch_up();
+Result<> HnswRegistry::maintain_after_commit(uint64_t first) {
+  return news_->newest_vectors() < first ? Result<>() : maintain();
+}
+
+Result<> HnswRegistry::catch_up() {
+  auto caught_up = follow_news();
   if (!caught_up) news_->forget();
   return caught_up;
 }
 
-Result<> HnswRegistry::catch_up() {
+Result<> HnswRegistry::follow_news() {
   // The transaction may see changes that are told later. They are applied twice, which is harmless.
   const uint64_t told = news_->told();
   const uint64_t installs = store_->installs();
@@ -306,7 +317,7 @@ void HnswRegistry::renew_in_background() {
       while (!is_closing_ && !(next = next_renewal())) {
         if (renewals_changed_.wait_for(maintain_mutex_, kPause)) continue;
         const std::pair now(news_->told(), store_->installs());
-        if (std::exchange(seen, now) != now && !is_current()) (void)maintain();
+        if (std::exchange(seen, now) != now && !is_current()) (void)catch_up();
         if (changed_since_persist_ > 0 && is_persist_due(0)) persist();
       }
       if (is_closing_) return;
@@ -333,7 +344,7 @@ Result<> HnswRegistry::rebuild(uint8_t kind) {
     uint64_t installs = 0;
     {
       const MutexLock lock(maintain_mutex_);
-      TRY(maintain());
+      TRY(catch_up());
       txn = store_->begin();
       build.applied_index = applied_index_;
       installs = known_installs_;
@@ -343,10 +354,10 @@ Result<> HnswRegistry::rebuild(uint8_t kind) {
     txn.reset();
 
     const MutexLock lock(maintain_mutex_);
-    const auto maintained = maintain();
+    const auto caught_up = catch_up();
     std::erase(builds_, &build);
     if (!built) return fail(built.error());
-    TRY(maintained);
+    TRY(caught_up);
     // If a snapshot was installed meanwhile, the rows that the index was built from are gone.
     if (known_installs_ != installs) continue;
     VectorIndex& index = **built;
@@ -475,7 +486,7 @@ Result<std::vector<VectorHit>> HnswRegistry::search_filtered_by(uint8_t kind,
                                                                 Admit admit) {
   if (kind >= kVectorKinds) return {};
   const Instant start = std::chrono::steady_clock::now();
-  TRY(maintain_after_commit());
+  TRY(maintain());
   std::vector<VectorHit> hits = index(kind)->search_filtered_by(query, filter, admit);
 
   const Instant end = std::chrono::steady_clock::now();

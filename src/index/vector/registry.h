@@ -67,10 +67,13 @@ class HnswRegistry {
   // Until this is called, the indexes are never written to the store.
   void enable_persistence(const PersistPolicy& policy) EXCLUDES(maintain_mutex_);
 
-  // Brings the indexes up to date with whatever has been applied: after a commit, so that no search
-  // has to wait for it. The first call, and the first after a snapshot has replaced the shard's
-  // rows, loads them from the store.
-  Result<> maintain_after_commit() EXCLUDES(maintain_mutex_);
+  // Brings the indexes up to date with whatever has been applied. The first call, and the first
+  // after a snapshot has replaced the shard's rows, loads them from the store.
+  Result<> maintain() EXCLUDES(maintain_mutex_);
+
+  // To be called after commits, with the applied index of the first. Whoever has changed vectors
+  // does the same here, so that no stream of them outruns the searches. Others need not wait.
+  Result<> maintain_after_commit(uint64_t first) EXCLUDES(maintain_mutex_);
 
   // The `k` most similar of the vectors that the filter and `admit` let pass; of equally similar
   // ones those with the smaller uuids. Vectors of another length than the query's are no hits.
@@ -108,8 +111,8 @@ class HnswRegistry {
   void install(uint8_t kind, std::shared_ptr<VectorIndex> index) EXCLUDES(indexes_mutex_);
 
   bool is_current() const;
-  Result<> maintain() REQUIRES(maintain_mutex_);
   Result<> catch_up() REQUIRES(maintain_mutex_);
+  Result<> follow_news() REQUIRES(maintain_mutex_);
   bool concerns_indexes(const Changes& changes) const REQUIRES(maintain_mutex_);
   Result<> hydrate(rivize::Txn& txn) REQUIRES(maintain_mutex_);
   Result<uint64_t> follow(rivize::Txn& txn, const Changes& changes) REQUIRES(maintain_mutex_);

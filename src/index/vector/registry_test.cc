@@ -37,7 +37,7 @@ class RegistryTest : public testing::Test {
     machine = std::make_unique<graph::StateMachine>();
     indexes = std::make_unique<HnswRegistry>(store.shared(), kShard, machine->feed());
     if (policy) indexes->enable_persistence(*policy);
-    must(indexes->maintain_after_commit());
+    must(indexes->maintain());
   }
 
   void stop() {
@@ -57,7 +57,7 @@ class RegistryTest : public testing::Test {
   void apply(std::vector<pb::Effect> effects) {
     must(machine->apply_committed(*store, kShard, graph::AppliedMarker::of_entry(++applied, 1),
                                   {.shard_id = kShard, .effects = std::move(effects)}));
-    must(indexes->maintain_after_commit());
+    must(indexes->maintain());
   }
 
   static pb::Effect put_node(uint64_t node, std::string_view group) {
@@ -393,7 +393,7 @@ TEST_F(RegistryTest, SearchesGoOnWhileEverythingChanges) {
       must(machine->apply_committed(*store, kShard, graph::AppliedMarker::of_entry(++applied, 1),
                                     {.shard_id = kShard, .effects = std::move(effects)}));
     }
-    must(indexes->maintain_after_commit());
+    must(indexes->maintain());
   };
 
   std::atomic<bool> is_over = false;

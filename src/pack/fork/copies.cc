@@ -271,8 +271,8 @@ kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, 
   return batch;
 }
 
-kelbrant::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
-    const storage::Store& store, uint32_t shard, const Fork& fork) {
+kelbrant::Result<pb::EffectsBatch> build_fork_marker(const storage::Store& store, uint32_t shard,
+                                                     Fork& fork) {
   const Uuid16 id{.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
   pb::PutPackForkMarker marker{.marker_id = id.to_bytes(),
                                .group_id = fork.group_id,
@@ -283,12 +283,12 @@ kelbrant::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
     marker.forked_at_us = stored->forked_at_us;
     if (*stored != marker) return refused(Code::kForkConflict);
   }
-  return std::pair(pb::EffectsBatch{.shard_id = shard,
-                                    .request_id = id.to_bytes(),
-                                    .created_at_us = marker.forked_at_us,
-                                    .effects = {pb::Effect::put_pack_fork_marker(marker)},
-                                    .write_origin = pb::WriteOrigin::kNormal},
-                   marker.forked_at_us);
+  fork.forked_at_us = marker.forked_at_us;
+  return pb::EffectsBatch{.shard_id = shard,
+                          .request_id = id.to_bytes(),
+                          .created_at_us = marker.forked_at_us,
+                          .effects = {pb::Effect::put_pack_fork_marker(marker)},
+                          .write_origin = pb::WriteOrigin::kNormal};
 }
 
 }  // namespace kelbrant::pack

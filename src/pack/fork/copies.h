@@ -69,8 +69,9 @@ ForkPage first_page(ForkPage records);
 kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
                                                    const Fork& fork, ForkPage page);
 
-// The batch with the fork's marker, and the time that all copies carry: that of the first attempt.
-kelbrant::Result<std::pair<pb::EffectsBatch, int64_t>> build_fork_marker(
-    const storage::Store& store, uint32_t shard, const Fork& fork);
+// The batch with the fork's marker. Sets the time that all copies carry to that of the first
+// attempt.
+kelbrant::Result<pb::EffectsBatch> build_fork_marker(const storage::Store& store, uint32_t shard,
+                                                     Fork& fork);
 
 }  // namespace kelbrant::pack

@@ -76,7 +76,6 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
                                          return build_fork_marker(store, shard, fork);
                                        });
     if (!marked) return fail(failed("marker proposal", marked.error()));
-    fork.forked_at_us = marked->second;
   }
   for (ForkPage left(*missing); !left.empty();) {
     if (stop.stop_requested()) return fail(edge::unavailable("the call has ended"));

@@ -217,13 +217,13 @@ edge::Status commit_error(const Error& error, const pb::MergeEntitiesRequest& re
   switch (error.code()) {
     case Error::kRejected: {
       std::string_view reason = error.message();
-      if (!reason.starts_with(graph::kRejection)) {
+      if (!reason.starts_with(exec::kRejection)) {
         return edge::aborted(fmt::format(
             "{}: the command was rejected at apply — {}. Nothing was written (a merge is rejected "
             "in full, never partially applied)",
             context, reason));
       }
-      reason.remove_prefix(graph::kRejection.size());
+      reason.remove_prefix(exec::kRejection.size());
       return edge::aborted(fmt::format(
           "{}: the replicated apply rejected the command ({}) — committed state changed after it "
           "was validated. Nothing was written; re-run with dry_run = true to see the current "

@@ -293,11 +293,10 @@ class Searches {
          std::span(found).first(std::min(found.size(), dream::kMostFollowed))) {
       manifest.entries.push_back({uuid.to_bytes(), score});
     }
+    std::vector<Uuid16> earlier;
     const auto committed = (*engine)->commit(
         {exec::CommitMode::kForeground, group_id},
-        [&](const graph::Store& store,
-            uint32_t shard) -> Result<std::pair<pb::EffectsBatch, std::vector<Uuid16>>> {
-          std::vector<Uuid16> earlier;
+        [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
           rivize::Txn txn = store.begin();
           const auto previous = graph::get_context_manifest(txn, store, shard, group_id, session);
           if (previous && *previous) {
@@ -305,13 +304,12 @@ class Searches {
               if (const auto uuid = Uuid16::from_bytes(entry.uuid)) earlier.push_back(*uuid);
             }
           }
-          pb::EffectsBatch batch{.shard_id = shard,
-                                 .created_at_us = Clock::system().now_us(),
-                                 .effects = {pb::Effect::put_context_manifest(
-                                     {session.to_bytes(), manifest, std::string(group_id)})}};
-          return std::pair(std::move(batch), std::move(earlier));
+          return pb::EffectsBatch{.shard_id = shard,
+                                  .created_at_us = Clock::system().now_us(),
+                                  .effects = {pb::Effect::put_context_manifest(
+                                      {session.to_bytes(), manifest, std::string(group_id)})}};
         });
-    if (committed) learning_->transitions.record_transitions(committed->second, uuids(found));
+    if (committed) learning_->transitions.record_transitions(earlier, uuids(found));
   }
 
   static void describe(DebugRecord& record, const pb::SearchRequest& request) {

@@ -34,6 +34,10 @@ pb::EffectsBatch command(std::string text) {
   return {.shard_id = kTestShard, .request_id = std::move(text)};
 }
 
+Result<graph::ApplyReply> apply(const EffectsApplier& applier, const pb::EffectsBatch& batch) {
+  return std::move(applier.apply_in_term({&batch, 1}, applier.term()).front());
+}
+
 Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,
                                         const graph::AppliedMarker& marker,
                                         const pb::EffectsBatch& batch) {

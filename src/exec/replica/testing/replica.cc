@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/testing/test.h"
-#include "exec/replica/raft_effects_applier.h"
+#include "wire/codec.h"
 
 namespace kelbrant::exec {
 
@@ -30,7 +30,7 @@ Replica::~Replica() {
 }
 
 raft::Result<raft::Applied> Replica::write(std::string text) const {
-  return propose_data(*node_, command(std::move(text)));
+  return node_->propose_raw(wire::encode(command(std::move(text))));
 }
 
 }  // namespace kelbrant::exec

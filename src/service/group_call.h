@@ -53,11 +53,12 @@ edge::Result<> check_group(const edge::Call& call, std::string_view method,
 // A consistent snapshot of the shard, as its leader has it now.
 Result<rivize::Txn> begin_read(exec::Engine& engine);
 
-// A read that failed is INTERNAL; the text begins with what was being done.
-template <typename T>
-edge::Result<T> in_context(std::string_view what, Result<T> result) {
-  if (!result) return fail(edge::internal(fmt::format("{}: {}", what, result.error().message())));
-  return std::move(*result);
+// The same outcome; the text of a failure begins with what was being done.
+template <typename T, typename E>
+Result<T> in_context(std::string_view what, Result<T, E> outcome) {
+  Result<T> result = std::move(outcome);
+  if (!result) result = fail(result.error().within(what));
+  return result;
 }
 
 // The group's nodes with this built-in label that the caller may see, in the order of their uuids.

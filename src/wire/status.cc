@@ -14,7 +14,6 @@ StatusCode code_for(Error::Code code) {
     case Error::kRejected:
     case Error::kDamaged:
     case Error::kModel:
-    case Error::kStorage:
       return StatusCode::kInternal;
     case Error::kInvalidArgument:
       return StatusCode::kInvalidArgument;
@@ -30,6 +29,7 @@ StatusCode code_for(Error::Code code) {
       return StatusCode::kCancelled;
     case Error::kAborted:
       return StatusCode::kAborted;
+    case Error::kStorage:
     case Error::kUnavailable:
     case Error::kNotLeader:
       return StatusCode::kUnavailable;

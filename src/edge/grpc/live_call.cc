@@ -5,8 +5,6 @@
 
 #include <fmt/core.h>
 
-#include "base/files/disk_health.h"
-
 namespace kelbrant::edge {
 namespace {
 
@@ -211,10 +209,6 @@ Status LiveCall::ended_error() const {
 
 void LiveCall::settle(Status status) {
   if (status_) return;
-  // The same call may succeed elsewhere, and here once the file has been replaced.
-  if (status.code == StatusCode::kInternal && damaged_files() > 0) {
-    status.code = StatusCode::kUnavailable;
-  }
   status_ = std::move(status);
   inbox_.discard();
   changed_.notify_all();

@@ -91,12 +91,9 @@ class Logs {
     const storage::LogStore& store = *TRY(find_store());
     const auto id = storage::Uuid16::from_bytes(request.event_id);
     if (!id) return fail(edge::invalid_argument("event_id must be 16 bytes"));
-    const auto payload = store.payload(*id);
-    if (!payload) return fail(edge::internal("debug-log payload: " + payload.error().message()));
-    if (!*payload) return pb::GetLogEventResponse{.payload_expired = true};
-    auto event = wire::decode<pb::GetLogEventResponse>(**payload);
-    if (!event) return fail(edge::internal("payload decode: " + event.error().message()));
-    return std::move(*event);
+    const auto payload = TRY(in_context("debug-log payload", store.payload(*id)));
+    if (!payload) return pb::GetLogEventResponse{.payload_expired = true};
+    return in_context("payload decode", wire::decode<pb::GetLogEventResponse>(*payload));
   }
 
   edge::Result<pb::ClearLogsResponse> clear(edge::Call& call,
@@ -122,10 +119,8 @@ class Logs {
   edge::Result<logs::NodePage> read_own(const std::optional<pb::LogFilter>& filter,
                                         std::optional<uint64_t> before, size_t limit) const {
     if (!log_->store()) return logs::NodePage{.node_id = log_->node_id()};
-    auto page =
-        logs::read_page(*log_->store(), log_->node_id(), EventFilter(filter), before, limit);
-    if (!page) return fail(edge::internal("debug-log scan: " + page.error().message()));
-    return std::move(*page);
+    return in_context("debug-log scan", logs::read_page(*log_->store(), log_->node_id(),
+                                                        EventFilter(filter), before, limit));
   }
 
   // Drops nodes that have left from the cursor, or else a listing would wait for them without end.
@@ -165,12 +160,9 @@ class Logs {
   template <typename Reply, typename Method, typename Request, typename Remove>
   edge::Result<Reply> remove(edge::Call& call, std::string_view what, Method method,
                              Request request, Remove remove_here) const {
-    const auto deleted = remove_here(*TRY(find_store()));
-    if (!deleted) {
-      return fail(edge::internal(fmt::format("debug-log {}: {}", what, deleted.error().message())));
-    }
     Reply reply;
-    reply.deleted_per_node[log_->node_id()] = *deleted;
+    reply.deleted_per_node[log_->node_id()] =
+        TRY(in_context(fmt::format("debug-log {}", what), remove_here(*TRY(find_store()))));
     if (!peers_ || request.local_only) return reply;
     request.local_only = true;
     for (const auto& [peer, answer] :

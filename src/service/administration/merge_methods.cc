@@ -231,13 +231,11 @@ edge::Status commit_error(const Error& error, const pb::MergeEntitiesRequest& re
           context, reason));
     }
     case Error::kNotLeader:
-      return edge::unavailable(fmt::format(
-          "{}: leadership or routing moved before the merge was confirmed ({}); retry against the "
-          "current leader",
-          context, error.message()));
-    case Error::kResourceExhausted:
-    case Error::kUnavailable:
-      return error;
+      return {edge::StatusCode::kUnavailable,
+              fmt::format("{}: leadership or routing moved before the merge was confirmed ({}); "
+                          "retry against the current leader",
+                          context, error.message()),
+              error.details()};
     default:
       return error.within(context);
   }

@@ -184,11 +184,8 @@ class NodeInspection {
     if (!op_id) return fail(edge::invalid_argument("op_id must be 16 bytes"));
     pb::MemoryOpTrace trace;
     if (!traces_) return trace;
-    const auto records = traces_->trace(*op_id);
-    if (!records) {
-      return fail(edge::internal("memory-op trace read failed: " + records.error().message()));
-    }
-    for (const storage::MemOpRecord& record : *records) {
+    for (const storage::MemOpRecord& record :
+         TRY(in_context("memory-op trace read failed", traces_->trace(*op_id)))) {
       if (auto event = wire::decode<pb::MemoryOpEvent>(record.record)) {
         trace.events.push_back(std::move(*event));
       }

@@ -61,20 +61,21 @@ class Replays {
 
     // By now the episode may have moved on. What counts is how it is inside the write gate.
     std::optional<Plan> committed_plan;
-    const auto committed = engine->commit(
-        {exec::CommitMode::kForeground, request.group_id},
-        [&](const graph::Store& store, uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
-          auto stored = TRY(graph::get_enrichment(store, shard, *episode));
-          committed_plan.reset();
-          if (stored) committed_plan = TRY(plan_of(store, shard, *stored));
-          if (!committed_plan || !committed_plan->rewind) return std::nullopt;
-          return enrich::build_rewind_batch(shard, *episode, std::move(*stored),
-                                            *committed_plan->rewind, current,
-                                            Clock::system().now_us());
-        });
-    if (!committed) {
-      return fail(edge::internal("rewind commit failed: " + committed.error().message()));
-    }
+    TRY(in_context("rewind commit failed",
+                   engine->commit({exec::CommitMode::kForeground, request.group_id},
+                                  [&](const graph::Store& store,
+                                      uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
+                                    auto stored =
+                                        TRY(graph::get_enrichment(store, shard, *episode));
+                                    committed_plan.reset();
+                                    if (stored)
+                                      committed_plan = TRY(plan_of(store, shard, *stored));
+                                    if (!committed_plan || !committed_plan->rewind)
+                                      return std::nullopt;
+                                    return enrich::build_rewind_batch(
+                                        shard, *episode, std::move(*stored),
+                                        *committed_plan->rewind, current, Clock::system().now_us());
+                                  })));
     if (!committed_plan) return no_episode();
     return committed_plan->answer(!committed_plan->rewind);
   }

@@ -97,37 +97,33 @@ class Reviewers {
     TRY(begin_read(*engine));
     const std::optional<Turn> newest = TRY(in_context(
         "reading session buffer failed", newest_turn(engine->store(), engine->shard(), session)));
-    const auto text =
-        enrich::session_subject_text(engine->store(), engine->shard(), session, request.group_id);
-    if (!text) {
-      return fail(edge::internal("reading session buffer failed: " + text.error().message()));
-    }
-    if (text->empty()) {
+    const std::string text = TRY(in_context(
+        "reading session buffer failed",
+        enrich::session_subject_text(engine->store(), engine->shard(), session, request.group_id)));
+    if (text.empty()) {
       return fail(edge::not_found("nothing to review in session " + request.session_id));
     }
 
     const CallSlots::Slot slot = slots_.take();
     if (!slot) return fail(edge::resource_exhausted("too many reviewers are at work"));
-    auto review = ask(*reviewer, *profile, *text, {.stop = call.stop_token(), .urgent = true});
-    if (!review) {
-      return fail(edge::internal("reviewer inference failed: " + review.error().message()));
-    }
-    auto& [content, embedding] = *review;
+    auto [content, embedding] = TRY(
+        in_context("reviewer inference failed",
+                   ask(*reviewer, *profile, text, {.stop = call.stop_token(), .urgent = true})));
     const enrich::ReviewPlan plan = enrich::plan_review(
         *reviewer, *profile, session, request.group_id, std::move(content), std::move(embedding));
-    const auto committed = engine->commit(
-        {exec::CommitMode::kForeground, request.group_id},
-        [&](const graph::Store& store, uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
-          // The session may have been wiped while the model read it.
-          if (newest && TRY(newest_turn(store, shard, session, newest->first)) != newest) {
-            return std::nullopt;
-          }
-          return enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
-        });
+    const auto committed = TRY(in_context(
+        "review commit failed",
+        engine->commit(
+            {exec::CommitMode::kForeground, request.group_id},
+            [&](const graph::Store& store,
+                uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
+              // The session may have been wiped while the model read it.
+              if (newest && TRY(newest_turn(store, shard, session, newest->first)) != newest) {
+                return std::nullopt;
+              }
+              return enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
+            })));
     if (!committed) {
-      return fail(edge::internal("review commit failed: " + committed.error().message()));
-    }
-    if (!*committed) {
       return fail(edge::aborted("the session was deleted while it was being reviewed"));
     }
     return pb::RunReviewerResponse{

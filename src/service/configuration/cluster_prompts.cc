@@ -7,6 +7,7 @@
 
 #include "meta/llm_config.h"
 #include "meta/newest_state.h"
+#include "service/group_call.h"
 
 namespace kelbrant::service {
 namespace {
@@ -25,12 +26,9 @@ edge::Result<pb::PromptOverrides> ClusterPrompts::refresh() {
   if (!meta_) return pb::PromptOverrides();
   const MutexLock lock(mutex_);
   rivize::Txn txn = meta_->store->begin();
-  auto stored = meta::read_prompt_overrides(txn, *meta_->store);
-  if (!stored) {
-    return fail(edge::internal(
-        fmt::format("the prompt overrides cannot be read: {}", stored.error().message())));
-  }
-  pb::PromptOverrides row = std::move(*stored).value_or(pb::PromptOverrides());
+  pb::PromptOverrides row = TRY(in_context("the prompt overrides cannot be read",
+                                           meta::read_prompt_overrides(txn, *meta_->store)))
+                                .value_or(pb::PromptOverrides());
   if (row.version != applied_) {
     registry_->apply_replicated(overrides_from_row(row));
     applied_ = row.version;

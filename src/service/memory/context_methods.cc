@@ -56,11 +56,11 @@ edge::Result<std::string> brief_of(edge::Call& call, exec::Engine& engine,
     TRY(call.keep(item.message->content.size()));
     texts.push_back(utf8_lossy(item.message->content));
   }
-  auto brief = exec::search::extractive_brief(
-      engine.text_index(), graph::AclScope::of_group(group_id).filter(), texts,
-      focus.empty() ? latest_text(items) : focus, kBriefSentences, call.stop_token());
-  if (!brief) return fail(edge::internal("extractive brief: " + brief.error().message()));
-  return std::move(*brief);
+  return in_context(
+      "extractive brief",
+      exec::search::extractive_brief(
+          engine.text_index(), graph::AclScope::of_group(group_id).filter(), texts,
+          focus.empty() ? latest_text(items) : focus, kBriefSentences, call.stop_token()));
 }
 
 // The groups of the caller decide what it is shown, and without a gate the group that it names.
@@ -200,12 +200,13 @@ class Contexts {
         // More than are shown, as some may be procedures that the mount forbids.
         .limit = exec::search::kLegLimit};
     const auto plan = TRY(coordinator_->plan_search(request.group_ids, mounts.shards));
-    auto found = fanout_->search_hydrated(
-        plan.shards, request,
-        {.scope = mounts.scope, .stop = call.stop_token(), .account = call.account()},
-        mounts.candidates());
-    if (!found) return fail(edge::internal("mounted context search: " + found.error().message()));
-    return render_external_context(*found, mounts.packs);
+    const auto found = TRY(in_context(
+        "mounted context search",
+        fanout_->search_hydrated(
+            plan.shards, request,
+            {.scope = mounts.scope, .stop = call.stop_token(), .account = call.account()},
+            mounts.candidates())));
+    return render_external_context(found, mounts.packs);
   }
 
   const std::shared_ptr<Coordinator> coordinator_;

@@ -251,8 +251,7 @@ class Trees {
     };
     auto tree = graph::get_tree(txn, engine.store(), engine.shard(), root, admits);
     TRY(std::move(room));
-    if (!tree) return fail(edge::internal(tree.error().message()));
-    return std::move(*tree);
+    return tree;
   }
 
   const std::shared_ptr<Coordinator> coordinator_;

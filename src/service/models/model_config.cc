@@ -11,8 +11,8 @@
 namespace kelbrant::service {
 namespace {
 
-edge::Status unreadable(const Error& error) {
-  return edge::internal(fmt::format("the LLM configuration cannot be read: {}", error.message()));
+Error unreadable(const Error& error) {
+  return error.within("the LLM configuration cannot be read");
 }
 
 }  // namespace

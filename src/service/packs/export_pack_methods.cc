@@ -134,16 +134,11 @@ class PackExporter {
     if (!space.take(most)) {
       return fail(edge::resource_exhausted("too many packs of this group are being sent"));
     }
-    auto file = staging.create_temporary();
-    if (!file) {
-      return fail(edge::internal("create export spool: " + file.error().message()));
-    }
-    const auto written = pack::PackWriter(staging.files(), limits).write_pack(file->path(), pack);
+    auto file = TRY(in_context("create export spool", staging.create_temporary()));
+    const auto written = pack::PackWriter(staging.files(), limits).write_pack(file.path(), pack);
     if (!written) return fail(pack::PackExportError(written.error()));
-    const auto size = (*written)->size();
-    if (!size) return fail(edge::internal("stat export spool: " + size.error().message()));
-    return pack::StagedArtifact{
-        .file = std::move(*file), .length = *size, .space = std::move(space)};
+    const uint64_t size = TRY(in_context("stat export spool", (*written)->size()));
+    return pack::StagedArtifact{.file = std::move(file), .length = size, .space = std::move(space)};
   }
 
   static edge::Result<> send(const pack::StagedArtifact& artifact, uint64_t offset,
@@ -152,9 +147,8 @@ class PackExporter {
     pb::PackChunk chunk{.offset = offset, .operation_id = operation};
     do {
       chunk.bytes.resize(std::min<uint64_t>(kChunkSize, artifact.length - chunk.offset));
-      if (auto read = artifact.file.file().read_exact_at(chunk.offset, chunk.bytes); !read) {
-        return fail(edge::internal("read export spool: " + read.error().message()));
-      }
+      TRY(in_context("read export spool",
+                     artifact.file.file().read_exact_at(chunk.offset, chunk.bytes)));
       chunk.eof = chunk.offset + chunk.bytes.size() == artifact.length;
       TRY(chunks.send(chunk));
       chunk.offset += chunk.bytes.size();

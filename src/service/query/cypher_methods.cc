@@ -105,9 +105,7 @@ edge::Result<pb::CypherResponse> answer_again(ByteView kept) {
     return fail(edge::already_exists(
         "this request was carried out before, and its answer was too long to be kept"));
   }
-  auto reply = wire::decode<pb::CypherResponse>(kept);
-  if (!reply) return fail(edge::internal("the answer that was kept: " + reply.error().message()));
-  return *std::move(reply);
+  return in_context("the answer that was kept", wire::decode<pb::CypherResponse>(kept));
 }
 
 void describe(DebugRecord& record, const pb::CypherRequest& request) {

@@ -2,6 +2,7 @@
 // follows from the kind of the method:
 //
 //   unary          Result<Reply>(Call&, Request)
+//                  Result<>(Call&, Request, Writer<Reply>), to leave the answer to another thread
 //   client stream  Result<Reply>(Call&, Reader<Request>&)
 //   server stream  Result<>(Call&, Request, Writer<Reply>)
 //
@@ -14,6 +15,7 @@
 
 #pragma once
 
+#include <concepts>
 #include <cstddef>
 #include <functional>
 #include <limits>
@@ -88,7 +90,7 @@ class Routes {
         return send<Reply>(call, handler(call, requests));
       } else {
         std::optional<Request> request = TRY(requests.next());
-        if constexpr (kKind == CallKind::kServerStream) {
+        if constexpr (std::invocable<const Handler&, Call&, Request, Writer<Reply>>) {
           return handler(call, std::move(*request), Writer<Reply>(call));
         } else {
           return send<Reply>(call, handler(call, std::move(*request)));

@@ -199,11 +199,10 @@ TEST(Routes, AnotherThreadMayAnswerAUnaryCall) {
     return writer;
   };
   Routes routes;
-  routes.add_raw(kAsk.path, CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
-    TRY(Reader<Question>(call).next());
+  routes.add(kAsk, [&](Call& call, Question, Writer<Answer> writer) -> Result<> {
     TRY(call.keep(20 << 20));
     const MutexLock lock(mutex);
-    open.emplace_back(call);
+    open.push_back(std::move(writer));
     return {};
   });
   TestPort port({.memory = std::make_shared<Ledger>(64 << 20)}, std::move(routes));
@@ -219,13 +218,13 @@ TEST(Routes, AnotherThreadMayAnswerAUnaryCall) {
   const uint32_t second = ask();
   EXPECT_TRUE(client.sync());
   EXPECT_TRUE((MutexLock(mutex), open.empty()));
-  EXPECT_OK(writer->send({"late"}));
+  writer->answer(Answer{"late"});
   writer.reset();
   EXPECT_EQ(client.await_end(first).status(), "0");
   EXPECT_EQ(client[first].body, answer("late"));
 
   writer = take();
-  writer->finish(not_found("no"));
+  writer->answer(fail(not_found("no")));
   writer.reset();
   EXPECT_EQ(client.await_end(second).status(), "5 no");
 

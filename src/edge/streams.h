@@ -1,4 +1,4 @@
-// The two ends of a streaming call, with records in place of bytes.
+// The two ends of a call, with records in place of bytes.
 
 #pragma once
 
@@ -46,9 +46,9 @@ class Reader {
   RawCall& call_;
 };
 
-// The replies of a call. Copies may be kept by any thread for any time, so that a subscription
-// needs no thread of its own: the stream ends in success when the handler has returned success and
-// the last copy is gone.
+// The replies of a call. Copies may be kept by any thread for any time, so that neither a
+// subscription nor a write that waits for the disk needs a thread of its own. The call ends when
+// the handler has returned success and the last copy is gone.
 template <wire::Message Reply>
 class Writer {
  public:
@@ -66,8 +66,13 @@ class Writer {
     return bytes ? call_->try_write(std::move(*bytes)) : Offer::kClosed;
   }
 
-  // Ends the stream with this status, behind the replies already sent.
+  // Ends the call with this status, behind the replies already sent.
   void finish(Status status) const { call_->finish(std::move(status)); }
+
+  // Settles a unary call.
+  void answer(const Result<Reply>& reply) const {
+    reply ? void(send(*reply)) : finish(reply.error());
+  }
 
   Call& call() const { return *call_; }
 

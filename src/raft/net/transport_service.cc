@@ -58,17 +58,15 @@ void RaftTransportService::add_to(edge::Routes& routes) {
        .admits = admits,
        .max_request_bytes = largest_request});
 
-  // A raw route, as the reply is sent by the thread that answers the write.
-  routes.add_raw(pb::RaftService::kClientWrite.path, edge::CallKind::kUnary,
-                 {.traffic = edge::Traffic::kForwarded,
-                  .admits = admits,
-                  .max_request_bytes = largest_request,
-                  .max_reply_bytes = kMaxReplyBytes},
-                 [self](edge::RawCall& call) -> edge::Result<> {
-                   edge::Reader<pb::ClientWriteReq> requests(call);
-                   const auto request = TRY(requests.next());
-                   return self->client_write(*request, edge::Writer<pb::ClientWriteReply>(call));
-                 });
+  routes.add(pb::RaftService::kClientWrite,
+             [self](edge::Call&, const pb::ClientWriteReq& request,
+                    const edge::Writer<pb::ClientWriteReply>& reply) {
+               return self->client_write(request, reply);
+             },
+             {.traffic = edge::Traffic::kForwarded,
+              .admits = admits,
+              .max_request_bytes = largest_request,
+              .max_reply_bytes = kMaxReplyBytes});
 
   routes.add(pb::RaftService::kFetchSnapshot,
              [self](edge::Call&, const pb::FetchSnapshotRequest& request,
@@ -139,7 +137,7 @@ edge::Result<> RaftTransportService::client_write(const pb::ClientWriteReq& requ
   if (batch != nullptr) {
     if (group->commit_in_turn) {
       if (const auto applied = group->commit_in_turn(*batch)) {
-        (void)reply.send(TRY(reply_to(*applied, false)));
+        reply.answer(reply_to(*applied, false));
         return {};
       }
     }
@@ -151,14 +149,9 @@ edge::Result<> RaftTransportService::client_write(const pb::ClientWriteReq& requ
       return fail(edge::failed_precondition("effects preflight rejected: " + passed.error().text));
     }
   }
-  group->propose(command, [reply = std::move(reply),
-                           is_meta = batch == nullptr](const Result<Applied>& applied) {
-    if (const auto answer = reply_to(applied, is_meta)) {
-      (void)reply.send(*answer);
-    } else {
-      reply.finish(answer.error());
-    }
-  });
+  group->propose(command,
+                 [reply = std::move(reply), is_meta = batch == nullptr](
+                     const Result<Applied>& applied) { reply.answer(reply_to(applied, is_meta)); });
   return {};
 }
 

@@ -179,9 +179,9 @@ class NewTurn {
       report_->title = "episode ingest failed";
     }
     report_.send(episode);
-    if (!episode) return reply_.finish(episode.error());
-    (void)reply_.send(
-        {.episode_uuid = storage::uuid_text(*episode), .enrich_state = pb::EnrichState::kPending});
+    if (!episode) return reply_.answer(fail(episode.error()));
+    reply_.answer(pb::AddEpisodeResponse{.episode_uuid = storage::uuid_text(*episode),
+                                         .enrich_state = pb::EnrichState::kPending});
   }
 
  private:
@@ -203,11 +203,10 @@ class Episodes {
     }
   }
 
-  edge::Result<> add(edge::RawCall& call) {
-    std::optional<pb::AddEpisodeRequest> request =
-        TRY(edge::Reader<pb::AddEpisodeRequest>(call).next());
-    const auto turn = std::make_shared<NewTurn>(
-        *std::move(request), edge::Writer<pb::AddEpisodeResponse>(call), *debug_log_);
+  // The thread that commits the turn answers the call.
+  edge::Result<> add(edge::Call&, pb::AddEpisodeRequest request,
+                     edge::Writer<pb::AddEpisodeResponse> reply) {
+    const auto turn = std::make_shared<NewTurn>(std::move(request), std::move(reply), *debug_log_);
     const auto engine = turn->route(*coordinator_);
     if (!engine) {
       turn->answer(fail(engine.error()));
@@ -230,9 +229,7 @@ class Episodes {
 
 void episode_methods(const Collaborators& node, edge::Routes& routes) {
   const auto episodes = std::make_shared<Episodes>(node);
-  // A raw route, as the thread that commits the turn sends the reply.
-  routes.add_raw(pb::MemoryService::kAddEpisode.path, edge::CallKind::kUnary, {},
-                 std::bind_front(&Episodes::add, episodes));
+  routes.add(pb::MemoryService::kAddEpisode, std::bind_front(&Episodes::add, episodes));
 }
 
 }  // namespace kelbrant::service

@@ -5,7 +5,7 @@
 namespace kelbrant::exec {
 
 void WriteGate::enter(Mode mode, std::string_view group) {
-  const auto waiter = std::make_shared<raft::Doorbell>();
+  const auto waiter = std::make_shared<Doorbell>();
   {
     const MutexLock lock(mutex_);
     if (!std::exchange(is_taken_, true)) return;
@@ -23,10 +23,10 @@ void WriteGate::hand_over() {
   const bool is_overtaken = !background_.empty() && overtaken_ == kMostOvertaking;
   if (!clients_.empty() && !is_overtaken) {
     if (!background_.empty()) ++overtaken_;
-    raft::Doorbell::ring(clients_.pop());
+    clients_.pop()->ring();
   } else if (!background_.empty()) {
     overtaken_ = 0;
-    raft::Doorbell::ring(background_.pop());
+    background_.pop()->ring();
   } else {
     is_taken_ = false;
   }

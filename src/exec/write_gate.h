@@ -14,8 +14,8 @@
 #include <string_view>
 
 #include "base/fair_queue.h"
+#include "base/threads/doorbell.h"
 #include "base/threads/mutex.h"
-#include "raft/doorbell.h"
 
 namespace kelbrant::exec {
 
@@ -81,7 +81,7 @@ class WriteGate {
   };
 
  private:
-  using Waiter = std::shared_ptr<raft::Doorbell>;  // rings when the gate is the waiter's
+  using Waiter = std::shared_ptr<Doorbell>;  // rings when the gate is the waiter's
 
   void enter(Mode mode, std::string_view group) EXCLUDES(mutex_);
   void leave() EXCLUDES(mutex_);

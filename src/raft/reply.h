@@ -10,7 +10,7 @@
 #include <optional>
 #include <utility>
 
-#include "raft/doorbell.h"
+#include "base/threads/doorbell.h"
 #include "raft/error.h"
 
 namespace kelbrant::raft {
@@ -53,9 +53,9 @@ class Awaited {
  public:
   // To be given to one request.
   Reply<T> reply() {
-    return [slot = slot_](Result<T> answer) mutable {
+    return [slot = slot_](Result<T> answer) {
       slot->answer = std::move(answer);
-      Doorbell::ring(std::move(slot));
+      slot->ring();
     };
   }
 

@@ -103,7 +103,6 @@ Outcome<> ApplyThread::apply_entries(const std::vector<Entry>& entries) {
 
 void ApplyThread::answer(cmd::Apply& batch) {
   if (!results_.empty()) status_.raise_applied(batch.entries[results_.size() - 1].index);
-  const Doorbell::Chain chain;
   for (size_t i = 0; i < batch.entries.size(); ++i) {
     const Entry& entry = batch.entries[i];
     Reply<Applied>& reply = batch.replies[i];

@@ -365,7 +365,7 @@ TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
     large.nonce[1] += large.nonce[0] == 0;
     refusal = put(large);
   }
-  EXPECT_THAT(refusal, HasSubstr("RESOURCE_EXHAUSTED: the delegations that follow from one grant"));
+  EXPECT_THAT(refusal, HasSubstr("the delegations that follow from one grant"));
   // Whoever has it from the same grant shares the limit, and others do not.
   const std::string command = large.command + 'y';
   EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);
@@ -384,7 +384,7 @@ TEST_F(UcanGateTest, ADelegationHasOneName) {
     const std::string text = error_text(
         delegations->put({{pb::DelegationEnvelope{delegation_cid(grant).to_bytes(), grant},
                            pb::DelegationEnvelope{Bytes(cid), envelope}}}));
-    EXPECT_THAT(text, StartsWith("INVALID_ARGUMENT: delegation 1: "));
+    EXPECT_THAT(text, StartsWith("delegation 1: "));
     return text.substr(text.find("1: ") + 3);
   };
   const auto refusal_of = [&](const Bytes& envelope) {

@@ -91,7 +91,7 @@ class Decoder {
  public:
   explicit Decoder(ByteView bytes) : bytes_(bytes) {}
 
-  Result<Cbor, CborError> whole() {
+  Result<Cbor> whole() {
     Cbor value = TRY(next(0));
     if (at_ != bytes_.size()) return error("there are bytes behind the value");
     return value;
@@ -104,21 +104,18 @@ class Decoder {
     uint64_t argument;
   };
 
-  std::unexpected<CborError> error(std::string_view problem) const {
-    return fail(CborError(at_, problem));
-  }
-  std::unexpected<CborError> other_form(std::string_view problem) const {
-    return fail(CborError(at_, problem, true));
+  std::unexpected<Error> error(std::string_view problem) const {
+    return fail(Error(Error::kInvalidArgument, fmt::format("DAG-CBOR, byte {}: {}", at_, problem)));
   }
 
-  Result<ByteView, CborError> take(uint64_t size) {
+  Result<ByteView> take(uint64_t size) {
     if (size > bytes_.size() - at_) return error("the value is cut off");
     const ByteView taken = bytes_.substr(at_, size);
     at_ += size;
     return taken;
   }
 
-  Result<Head, CborError> head() {
+  Result<Head> head() {
     const uint8_t first = TRY(take(1)).front();
     Head head{static_cast<Major>(first >> 5), static_cast<uint8_t>(first & 31), 0};
     if (head.low < 24) {
@@ -131,18 +128,18 @@ class Decoder {
     // For `kSimple` the argument may be the bits of a float, which have no minimal form.
     const uint64_t least = size == 1 ? 24 : uint64_t{1} << (size * 4);
     if (head.major != kSimple && head.argument < least) {
-      return other_form("a number is not minimal");
+      return error("a number is not minimal");
     }
     return head;
   }
 
-  Result<std::string, CborError> text(uint64_t size) {
+  Result<std::string> text(uint64_t size) {
     const ByteView text = TRY(take(size));
     if (!is_utf8(text)) return error("a text is not UTF-8");
     return std::string(text);
   }
 
-  Result<Cbor, CborError> next(size_t depth) {
+  Result<Cbor> next(size_t depth) {
     if (depth > Cbor::kMaxDepth) return error("values are nested too deeply");
     if (++parts_ > Cbor::kMaxParts) return error("there are too many values");
     const Head head = TRY(this->head());
@@ -167,20 +164,20 @@ class Decoder {
     return error("unknown kind of value");
   }
 
-  Result<Cbor, CborError> list(uint64_t count, size_t depth) {
+  Result<Cbor> list(uint64_t count, size_t depth) {
     Cbor::List items;
     for (; count > 0; --count) items.push_back(TRY(next(depth + 1)));
     return Cbor(std::move(items));
   }
 
-  Result<Cbor, CborError> map(uint64_t count, size_t depth) {
+  Result<Cbor> map(uint64_t count, size_t depth) {
     std::vector<Cbor::Entry> entries;
     for (; count > 0; --count) {
       const Head head = TRY(this->head());
       if (head.major != kText) return error("a key is not a text");
       std::string key = TRY(text(head.argument));
       if (!entries.empty() && order_of_key(key) <= order_of_key(entries.back().first)) {
-        return other_form("keys are repeated or not in order");
+        return error("keys are repeated or not in order");
       }
       Cbor value = TRY(next(depth + 1));
       entries.emplace_back(std::move(key), std::move(value));
@@ -188,7 +185,7 @@ class Decoder {
     return Cbor(Cbor::Map(std::move(entries)));
   }
 
-  Result<Cbor, CborError> link(uint64_t tag) {
+  Result<Cbor> link(uint64_t tag) {
     if (tag != kCidTag) return error("unknown tag");
     const Head head = TRY(this->head());
     if (head.major != kBytes) return error("a link is not a byte string");
@@ -200,7 +197,7 @@ class Decoder {
     return Cbor(std::move(*cid));
   }
 
-  Result<Cbor, CborError> simple(const Head& head) {
+  Result<Cbor> simple(const Head& head) {
     switch (head.low) {
       case kFalse:
       case kTrue:
@@ -258,9 +255,6 @@ struct Printer {
 
 }  // namespace
 
-CborError::CborError(size_t offset, std::string_view problem, bool other_form)
-    : message_(fmt::format("DAG-CBOR, byte {}: {}", offset, problem)), other_form_(other_form) {}
-
 Cbor::Map::Map(std::vector<Entry> entries) : entries_(std::move(entries)) {
   std::ranges::sort(entries_, {}, [](const Entry& entry) { return order_of_key(entry.first); });
 }
@@ -274,7 +268,7 @@ const Cbor* Cbor::Map::find(std::string_view key) const {
 
 bool Cbor::Map::operator==(const Map& other) const { return entries_ == other.entries_; }
 
-Result<Cbor, CborError> Cbor::decode(ByteView bytes) { return Decoder(bytes).whole(); }
+Result<Cbor> Cbor::decode(ByteView bytes) { return Decoder(bytes).whole(); }
 
 Bytes Cbor::encode() const {
   Bytes out;

@@ -18,21 +18,6 @@
 
 namespace kelbrant::authz {
 
-class CborError {
- public:
-  CborError(size_t offset, std::string_view problem, bool other_form = false);
-
-  const std::string& message() const { return message_; }
-  operator Error() const { return {Error::kInvalidArgument, message_}; }
-
-  // Whether the fault is only one of form: valid CBOR, but not canonical, as with unsorted keys.
-  bool is_other_form() const { return other_form_; }
-
- private:
-  std::string message_;
-  bool other_form_;
-};
-
 // A CBOR value with all values nested in it.
 class Cbor {
  public:
@@ -83,7 +68,7 @@ class Cbor {
   Cbor(T&& value) : value_(std::forward<T>(value)) {}
 
   // Fails unless the whole input is one value in its canonical encoding.
-  static Result<Cbor, CborError> decode(ByteView bytes);
+  static Result<Cbor> decode(ByteView bytes);
 
   Bytes encode() const;
 

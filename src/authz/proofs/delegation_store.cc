@@ -7,6 +7,7 @@
 
 #include <fmt/format.h>
 
+#include "base/retry.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
 
@@ -29,8 +30,8 @@ Bytes holder_id(const Ed25519PublicKey& custodian, const Ed25519PublicKey& holde
   return Bytes(as_view(custodian)) += as_view(holder);
 }
 
-edge::Status refusal(size_t position, std::string_view reason) {
-  return edge::invalid_argument(fmt::format("delegation {}: {}", position, reason));
+Error refusal(size_t position, std::string_view reason) {
+  return {Error::kInvalidArgument, fmt::format("delegation {}: {}", position, reason)};
 }
 
 }  // namespace
@@ -66,28 +67,22 @@ Result<EncodedDelegation> DelegationStore::check(ByteView cid, ByteView envelope
   return EncodedDelegation::decode(envelope);
 }
 
-edge::Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
+// Callers may write the same delegation, or until when one of its holders has a right.
+Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
   if (delegations.size() > kMostAtOnce) {
-    return fail(edge::invalid_argument(
-        fmt::format("at most {} delegations can be put at a time", kMostAtOnce)));
+    return fail(Error(Error::kInvalidArgument,
+                      fmt::format("at most {} delegations can be put at a time", kMostAtOnce)));
   }
-  while (true) {
-    const rivize::Result<> committed = TRY(try_put(delegations));
-    if (committed) return {};
-    // Another caller has written the same delegation, or until when one of its holders has a right.
-    if (committed.error().kind() == rivize::Error::Kind::kConflict) continue;
-    return fail(edge::internal(committed.error().message()));
-  }
+  return retry_conflicts([&] { return try_put(delegations); });
 }
 
-edge::Result<rivize::Result<>> DelegationStore::try_put(
-    std::span<const pb::DelegationEnvelope> delegations) const {
+Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delegations) const {
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSnapshot);
   // So those who put the same do not keep each other from it.
   const auto is_stored = [&](const pb::DelegationEnvelope& delegation) {
     return find(txn, delegation.cid) == delegation.envelope;
   };
-  if (std::ranges::all_of(delegations, is_stored)) return rivize::Result<>();
+  if (std::ranges::all_of(delegations, is_stored)) return {};
   std::vector<Link> links;
   for (size_t i = 0; i < delegations.size(); ++i) {
     const auto& [cid, envelope] = delegations[i];
@@ -102,27 +97,25 @@ edge::Result<rivize::Result<>> DelegationStore::try_put(
     const auto& [cid, envelope] = delegations[i];
     if (find(txn, cid)) continue;
     added[links[i].account] += envelope.size();
-    const auto put = txn.put((*store_)[storage::Cf::kDelegations], key_of(cid), envelope);
-    if (!put) return fail(edge::internal(put.error().message()));
+    TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(cid), envelope));
   }
   const MutexLock lock(mutex_);
   for (const auto& [account, bytes] : added) {
     if (usage_[account] + bytes <= kMaxAccountBytes) continue;
-    return fail(edge::resource_exhausted(
+    return fail(Error(
+        Error::kResourceExhausted,
         fmt::format("the delegations that follow from one grant may take {} MiB on a node: wait "
                     "until some have expired",
                     kMaxAccountBytes >> 20)));
   }
-  const rivize::Result<> committed = txn.commit();
-  if (committed) {
-    for (const auto& [account, bytes] : added) usage_[account] += bytes;
-  }
-  return committed;
+  TRY(txn.commit());
+  for (const auto& [account, bytes] : added) usage_[account] += bytes;
+  return {};
 }
 
 // Follows the chains from the custodian on, so that strangers cannot make the node check
 // signatures: that of a delegation is checked only once a chain leads to its issuer.
-edge::Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& links) const {
+Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& links) const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
   struct Reached {
     size_t position;
@@ -154,8 +147,7 @@ edge::Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link
       Bytes value;
       append_be(value, until);
       value += link.account;
-      const auto put = txn.put((*store_)[storage::Cf::kDelegations], key_of(id), value);
-      if (!put) return fail(edge::internal(put.error().message()));
+      TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(id), value));
     }
     const auto [first, last] = waiting.equal_range(id);
     for (auto next = first; next != last; ++next) {
@@ -168,10 +160,14 @@ edge::Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link
       refusal(waiting.begin()->second, "no chain leads to it from the cluster's custodian"));
 }
 
-rivize::Result<> DelegationStore::tidy() const {
+Result<> DelegationStore::tidy() const {
+  return retry_conflicts([&] { return try_tidy(); });
+}
+
+Result<> DelegationStore::try_tidy() const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
   rivize::ColumnFamily& rows = (*store_)[storage::Cf::kDelegations];
-  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kReadCommitted);
+  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSnapshot);
   Usage usage;
   TRY(storage::scan_prefix(
       txn, rows, storage::keys::shard_prefix(kShard),

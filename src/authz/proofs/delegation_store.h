@@ -19,7 +19,6 @@
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/threads/mutex.h"
-#include "edge/status.h"
 #include "storage/store.h"
 #include "wire/pb/delegation.h"
 
@@ -43,14 +42,14 @@ class DelegationStore {
   // custodian, each must also be signed, not expired, and issued by the custodian or by somebody to
   // whom one of these or earlier delegations gave a right, even if that was revoked since. If all
   // are stored already, nothing is checked again.
-  edge::Result<> put(std::span<const pb::DelegationEnvelope> delegations) const;
+  Result<> put(std::span<const pb::DelegationEnvelope> delegations) const;
 
   // What is stored under the binary CID. A row that cannot be read counts as missing.
   std::optional<Bytes> find(ByteView cid) const;
 
   // Removes what has expired, and counts what is left. To be called at the start, and then now and
   // then.
-  rivize::Result<> tidy() const EXCLUDES(mutex_);
+  Result<> tidy() const;
 
   // Checks the size, the CID and the form of a delegation, as `put` does, but not its signature.
   static Result<EncodedDelegation> check(ByteView cid, ByteView envelope);
@@ -62,10 +61,9 @@ class DelegationStore {
   using Account = Bytes;
   using Usage = std::unordered_map<Account, uint64_t>;
 
-  // The inner result is that of the commit.
-  edge::Result<rivize::Result<>> try_put(std::span<const pb::DelegationEnvelope> delegations) const
-      EXCLUDES(mutex_);
-  edge::Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
+  Result<> try_put(std::span<const pb::DelegationEnvelope> delegations) const EXCLUDES(mutex_);
+  Result<> try_tidy() const EXCLUDES(mutex_);
+  Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
   Standing standing_of(rivize::Txn& txn, const KelbrantDid& issuer) const;
   std::optional<Bytes> find(rivize::Txn& txn, ByteView id) const;
 

@@ -28,36 +28,12 @@ struct PublicationClaims {
   bool expired = false;
 };
 
-class PublicationError {
- public:
-  enum Kind : uint8_t {
-    kMalformed,
-    kNonCanonical,
-    kIssuerNotKey,
-    kBadSignature,
-    kSubjectMismatch,
-    kAudienceMismatch,
-    kWrongCommand,
-    kArgumentsMismatch,
-    kUnsupported,
-    kBadExpiry,
-  };
-
-  PublicationError(Kind kind, std::string_view message) : kind_(kind), message_(message) {}
-
-  Kind kind() const { return kind_; }
-  const std::string& message() const { return message_; }
-
- private:
-  Kind kind_;
-  std::string message_;
-};
-
 // The arguments of the invocation.
 Cbor::Map canonical_arguments(const PublicationBinding& binding);
 
 // `now_s` is since the UNIX epoch. An expired attestation is no error: see `expired`.
-Result<PublicationClaims, PublicationError> verify_publication_attestation(
-    ByteView attestation, const PublicationBinding& binding, uint64_t now_s);
+Result<PublicationClaims> verify_publication_attestation(ByteView attestation,
+                                                         const PublicationBinding& binding,
+                                                         uint64_t now_s);
 
 }  // namespace kelbrant::authz

@@ -22,7 +22,7 @@ Asking attestation() {
           .arguments = canonical_arguments(binding())};
 }
 
-Result<PublicationClaims, PublicationError> verify(ByteView bytes) {
+Result<PublicationClaims> verify(ByteView bytes) {
   return verify_publication_attestation(bytes, binding(), kNow);
 }
 
@@ -62,31 +62,29 @@ TEST(Publication, IsRefusedForEachThingThatIsWrong) {
   // The signature's length, written in two bytes instead of one.
   const Bytes padded = sound.substr(0, 1) + hex_bytes("590040") + sound.substr(3);
 
-  const std::pair<Bytes, PublicationError::Kind> cases[] = {
-      {"", PublicationError::kMalformed},
-      {sound + '\0', PublicationError::kMalformed},
-      {Bytes(1'000'000, '\x81'), PublicationError::kMalformed},
-      {with("exp", Cbor::Integer{-1}), PublicationError::kMalformed},
-      {padded, PublicationError::kNonCanonical},
-      {with("iss", did_of(2).to_text()), PublicationError::kBadSignature},
-      {with("iss", KelbrantDid::of_group(7).to_text()), PublicationError::kIssuerNotKey},
-      {forged, PublicationError::kBadSignature},
-      {with("sub", did_of(2).to_text()), PublicationError::kSubjectMismatch},
-      {with("aud", did_of(2).to_text()), PublicationError::kAudienceMismatch},
-      {with("cmd", "/radizezur"), PublicationError::kWrongCommand},
-      {with("cmd", "/radizezur/publish/more"), PublicationError::kWrongCommand},
-      {with("arg", canonical_arguments(other)), PublicationError::kArgumentsMismatch},
-      {with("arg", Cbor::Map(more)), PublicationError::kArgumentsMismatch},
-      {with("arg", Cbor::Map(real)), PublicationError::kArgumentsMismatch},
-      {with("prf", Cbor::List{link}), PublicationError::kUnsupported},
-      {with("cause", link), PublicationError::kUnsupported},
-      {with("meta", Cbor::Map({{"a", true}})), PublicationError::kUnsupported},
-      {with("exp", Cbor::Integer{1} << 53), PublicationError::kBadExpiry},
+  const std::pair<Bytes, std::string> cases[] = {
+      {"", "byte 0: "},
+      {sound + '\0', "DAG-CBOR"},
+      {Bytes(1'000'000, '\x81'), "DAG-CBOR"},
+      {with("exp", Cbor::Integer{-1}), "`exp` is missing or of the wrong kind"},
+      {padded, "a number is not minimal"},
+      {with("iss", did_of(2).to_text()), "the issuer has not signed this"},
+      {with("iss", KelbrantDid::of_group(7).to_text()), "the issuer has no key"},
+      {forged, "the issuer has not signed this"},
+      {with("sub", did_of(2).to_text()), "the subject is not the issuer"},
+      {with("aud", did_of(2).to_text()), "the audience is not the issuer"},
+      {with("cmd", "/radizezur"), "the command is not /radizezur/publish"},
+      {with("cmd", "/radizezur/publish/more"), "the command is not /radizezur/publish"},
+      {with("arg", canonical_arguments(other)), "this was signed for another pack"},
+      {with("arg", Cbor::Map(more)), "this was signed for another pack"},
+      {with("arg", Cbor::Map(real)), "this was signed for another pack"},
+      {with("prf", Cbor::List{link}), "an attestation has no proofs, cause or metadata"},
+      {with("cause", link), "an attestation has no proofs, cause or metadata"},
+      {with("meta", Cbor::Map({{"a", true}})), "an attestation has no proofs, cause or metadata"},
+      {with("exp", Cbor::Integer{1} << 53), "the expiry is out of range"},
   };
-  for (const auto& [bytes, kind] : cases) {
-    const auto claims = verify(bytes);
-    ASSERT_FALSE(claims) << kind;
-    EXPECT_EQ(claims.error().kind(), kind) << claims.error().message();
+  for (const auto& [bytes, why] : cases) {
+    EXPECT_THAT(error_text(verify(bytes)), testing::HasSubstr(why));
   }
 }
 

@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "graph/retry.h"
+#include "base/retry.h"
 #include "graph/rows.h"
 #include "settings/catalog.h"
 

@@ -4,9 +4,9 @@
 #include <limits>
 #include <set>
 
+#include "base/retry.h"
 #include "base/varint.h"
 #include "graph/ascending_lookup.h"
-#include "graph/retry.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
 #include "storage/values.h"

@@ -5,8 +5,8 @@
 #include <unordered_set>
 #include <utility>
 
+#include "base/retry.h"
 #include "graph/queues/checkpoints.h"
-#include "graph/retry.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
 

@@ -7,7 +7,7 @@
 
 #include "base/result.h"
 
-namespace kelbrant::graph {
+namespace kelbrant {
 
 // `attempt` begins a transaction, commits it and returns a `Result`.
 template <typename Attempt>
@@ -19,4 +19,4 @@ auto retry_conflicts(Attempt&& attempt) {
   }
 }
 
-}  // namespace kelbrant::graph
+}  // namespace kelbrant

@@ -3,7 +3,6 @@
 #include "base/clock.h"
 #include "graph/acl.h"
 #include "service/foreign_names.h"
-#include "storage/uuid.h"
 #include "wire/codec.h"
 
 namespace kelbrant::service {
@@ -78,9 +77,7 @@ GroupWrite::GroupWrite(exec::Engine& engine)
     : store(engine.store()),
       shard(engine.shard()),
       now_us(Clock::system().now_us()),
-      txn(store.begin()) {
-  batch_ = {
-      .shard_id = shard, .request_id = storage::random_uuid().to_bytes(), .created_at_us = now_us};
-}
+      txn(store.begin()),
+      batch_{.shard_id = shard, .created_at_us = now_us} {}
 
 }  // namespace kelbrant::service

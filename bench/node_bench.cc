@@ -128,6 +128,15 @@ class Bench {
     print("episode-1", one.rate(), "echo-1", empty.rate(), "");
   }
 
+  // Large requests that share a connection: their windows open one after another.
+  void uploads() {
+    const pb::AddEpisodeRequest large{.group_id = "g", .content = Bytes(2 << 20, 't')};
+    const auto send = [&](int) { must(node_.call(kEcho<pb::AddEpisodeRequest>, large)); };
+    Side one{1, send}, many{8, send};
+    run_in_turn({&one, &many});
+    print("upload-8", many.rate(), "upload-1", one.rate(), "");
+  }
+
   void buffers() {
     for (const uint64_t length : {kShortSession, kLongSession}) {
       const auto session = graph::session_uuid_from_id("g", std::to_string(length));
@@ -196,6 +205,7 @@ int main(int argc, char** argv) {
   }
   Bench bench(argv[1]);
   bench.episodes();
+  bench.uploads();
   bench.buffers();
   bench.cypher();
 }

@@ -34,14 +34,15 @@ struct Options {
 
   // One log for all families, so that a commit over several of them is kept or lost whole.
   bool unified_memtable = false;
-  // Converts a directory that was written with one log for each family.
-  bool migrate_to_unified = false;
   SyncMode unified_sync_mode = SyncMode::kNone;
   std::chrono::microseconds unified_sync_interval = std::chrono::milliseconds(128);
   // The memtables of all families are frozen together at this size; 0 means 64 MiB.
   uint64_t unified_write_buffer = 64 << 20;
   // Commits wait while this many frozen sets of memtables await their flush.
   uint64_t max_unified_immutables = 6;
+  // Opens a unified log even if commits are missing from its middle, as a damaged file leaves it.
+  // `DB::may_lack_commits` tells.
+  bool accept_gaps = false;
 
   uint64_t flush_threads = 4;
   uint64_t block_cache_bytes = 64 << 20;

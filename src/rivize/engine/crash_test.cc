@@ -354,22 +354,5 @@ TEST_P(CrashInEachMode, AFullDiskFailsCommitsAndLosesNone) {
   }
 }
 
-TEST(Crash, ThePowerIsCutAllThroughAMigration) {
-  FaultFileSystem original(test_seed());
-  TestDb old = must(open_restless(restless(per_family_options(original), SyncMode::kFull)));
-  constexpr uint64_t kCommits = 9;
-  for (uint64_t number = 1; number <= kCommits; ++number) ASSERT_OK(commit_number(old, number));
-  const auto disk = original.kill();
-
-  Options options = restless(unified_options(*disk), SyncMode::kFull);
-  options.migrate_to_unified = true;
-  disk->after_each([&](const FileOperation& operation) {
-    if (!operation.changes_disk() || HasFailure()) return;
-    expect_recovers(options, *disk->copy_after_power_cut(PowerLoss::kSomeOfEach), kCommits);
-  });
-  TestDb db = must(open_restless(options));
-  for (uint64_t number = 1; number <= 5; ++number) ASSERT_OK(commit_number(db, kCommits + number));
-}
-
 }  // namespace
 }  // namespace kelbrant::rivize

@@ -10,7 +10,6 @@ namespace kelbrant::rivize {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 Bytes content_of(const std::string& path) {
   return must(FileSystem::real().read_file(path, 1 << 20));
@@ -36,18 +35,8 @@ class DbTest : public testing::Test {
   FaultFileSystem disk{test_seed()};
 };
 
-TEST_F(DbTest, RefusesOptionsThatMakeNoSense) {
-  const std::pair<Options, std::string> cases[] = {
-      {{}, "empty path"},
-      {{.path = "db", .migrate_to_unified = true}, "migrate_to_unified requires unified_memtable"},
-      {{.path = "db", .read_only = true, .unified_memtable = true, .migrate_to_unified = true},
-       "cannot migrate WAL layout in read-only mode"},
-  };
-  for (auto [options, text] : cases) {
-    options.file_system = &disk;
-    EXPECT_EQ(error_text(DB::open(options)), "invalid arguments: " + text);
-  }
-  EXPECT_THAT(names_in(disk, "/", ""), IsEmpty());
+TEST_F(DbTest, NeedsAPath) {
+  EXPECT_EQ(error_text(DB::open({.file_system = &disk})), "invalid arguments: empty path");
 }
 
 TEST(DbLock, AdmitsOneWriterOrManyReaders) {

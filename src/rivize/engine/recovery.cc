@@ -22,14 +22,6 @@ std::unexpected<Error> invalid(std::string text) {
   return fail(Error(Error::Kind::kInvalidArgs, std::move(text)));
 }
 
-Result<> check_options(const Options& options) {
-  if (options.path.empty()) return invalid("empty path");
-  if (!options.migrate_to_unified) return {};
-  if (!options.unified_memtable) return invalid("migrate_to_unified requires unified_memtable");
-  if (options.read_only) return invalid("cannot migrate WAL layout in read-only mode");
-  return {};
-}
-
 Result<std::unique_ptr<File>> lock_directory(const Options& options) {
   TRY(options.file_system->create_dirs(options.path));
   auto file = TRY(options.file_system->open(options.path + "/LOCK", OpenMode::kUpdate));
@@ -41,11 +33,9 @@ Result<std::unique_ptr<File>> lock_directory(const Options& options) {
             fmt::format("database at {} is locked by another process or handle", options.path)));
 }
 
-// Whether the directory has to be converted to the requested layout.
-Result<bool> needs_migration(const Manifest& manifest, const Options& options) {
+Result<> check_layout(const Manifest& manifest, const Options& options) {
   const WalLayout requested = requested_layout(options);
-  if (manifest.column_families.empty() || manifest.wal_layout == requested) return false;
-  if (options.migrate_to_unified) return true;
+  if (manifest.column_families.empty() || manifest.wal_layout == requested) return {};
   return invalid(fmt::format("WAL layout mismatch: database is {}, requested {}",
                              wal_layout_name(manifest.wal_layout), wal_layout_name(requested)));
 }
@@ -71,7 +61,7 @@ class Recovery {
   Recovery(DbInner& db, const Manifest& manifest)
       : db_(db), manifest_(manifest), last_seq_(manifest.last_seq) {}
 
-  Result<> run(bool migrating) {
+  Result<> run() {
     TRY(restore_families());
     TRY(db_.unified_buffer ? replay_unified() : replay_per_family());
     if (last_seq_ > kHighestSeq) {
@@ -83,11 +73,6 @@ class Recovery {
     TRY(sweep_orphans(*db_.store, manifest_));
     db_.store->start_remover();
     db_.flusher.start();
-    if (found_family_logs_) {
-      TRY(db_.flush());
-    } else if (migrating) {
-      TRY(db_.catalog.save());
-    }
     db_.compactor.start();
     for (ColumnFamily* family : families_) db_.compactor.consider(*family);
     return {};
@@ -108,48 +93,30 @@ class Recovery {
   }
 
   Result<> replay_per_family() {
-    for (ColumnFamily* family : families_)
-      TRY(start(*family->buffer, TRY(replay_own_log(*family))));
+    for (ColumnFamily* family : families_) {
+      ReplayedWal own = TRY(replay(WalName::of_family(family->space.dir()),
+                                   [&](RecordRef record) { insert(*family, record); }));
+      TRY(start(*family->buffer, std::move(own)));
+    }
     return {};
   }
 
-  // Per-family logs become the oldest files of the unified log, and go with its next flush.
   Result<> replay_unified() {
-    std::vector<std::string> family_logs;
     std::unordered_map<uint64_t, ColumnFamily*> by_id;
-    for (ColumnFamily* family : families_) {
-      const ReplayedWal own = TRY(replay_own_log(*family));
-      family_logs.insert(family_logs.end(), own.paths.begin(), own.paths.end());
-      by_id[family->id] = family;
-    }
-    found_family_logs_ = !family_logs.empty();
-
-    found_gap_ = false;  // each family's own log has gaps, where others were written
+    for (ColumnFamily* family : families_) by_id[family->id] = family;
     ReplayedWal unified = TRY(replay(db_.unified_buffer->wal().name(), [&](RecordRef record) {
       if (record.key.size() < kFamilyIdSize) return;
       const auto family = by_id.find(load_be<uint64_t>(record.key.data()));
       record.key.remove_prefix(kFamilyIdSize);
       if (family != by_id.end()) insert(*family->second, record);
     }));
-    TRY(check_is_unbroken());
+    // No crash leaves a gap: an older file is damaged or gone (docs/rivize.md).
+    if (found_gap_ && !db_.options.accept_gaps) {
+      return fail(
+          Error(Error::Kind::kCorruption, "commits are missing from the middle of the log"));
+    }
     db_.may_lack_commits = unified.is_cut_off || found_gap_;
-    unified.paths.insert(unified.paths.begin(), family_logs.begin(), family_logs.end());
     return start(*db_.unified_buffer, std::move(unified));
-  }
-
-  // No crash leaves a gap: an older file is damaged or gone (docs/rivize.md). Only a Raft log can
-  // do without what is missing, and that has families in `Full` mode.
-  Result<> check_is_unbroken() const {
-    const bool accepts_gaps = std::ranges::any_of(families_, [](const ColumnFamily* family) {
-      return family->space.config.sync_mode == SyncMode::kFull;
-    });
-    if (!found_gap_ || accepts_gaps) return {};
-    return fail(Error(Error::Kind::kCorruption, "commits are missing from the middle of the log"));
-  }
-
-  Result<ReplayedWal> replay_own_log(ColumnFamily& family) {
-    return replay(WalName::of_family(family.space.dir()),
-                  [&](RecordRef record) { insert(family, record); });
   }
 
   Result<ReplayedWal> replay(const WalName& name, FunctionRef<void(RecordRef)> apply) {
@@ -178,20 +145,19 @@ class Recovery {
   std::vector<ColumnFamily*> families_;
   PutBatch puts_;
   uint64_t last_seq_;
-  bool found_family_logs_ = false;
-  bool found_gap_ = false;
+  bool found_gap_ = false;  // a family's own log has many, where others were written
 };
 
 }  // namespace
 
 Result<std::shared_ptr<DbInner>> recover(Options options) {
-  TRY(check_options(options));
+  if (options.path.empty()) return invalid("empty path");
   std::unique_ptr<File> lock_file = TRY(lock_directory(options));
   std::shared_ptr<TableStore> store = TRY(TableStore::open(options));
   const Manifest manifest = TRY(Manifest::load(*options.file_system, options.path));
-  const bool migrating = TRY(needs_migration(manifest, options));
+  TRY(check_layout(manifest, options));
   auto db = std::make_shared<DbInner>(std::move(options), std::move(lock_file), std::move(store));
-  TRY(Recovery(*db, manifest).run(migrating));
+  TRY(Recovery(*db, manifest).run());
   return db;
 }
 

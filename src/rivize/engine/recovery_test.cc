@@ -11,7 +11,6 @@ namespace kelbrant::rivize {
 namespace {
 
 using testing::ElementsAre;
-using testing::IsEmpty;
 
 Bytes frame_of(const RecordRef& record, ByteView key_prefix = {}) {
   Bytes frame;
@@ -99,14 +98,12 @@ TEST_F(RecoveryTest, WhatAFailedSyncLeftInThePageCacheIsWrittenAgain) {
 }
 
 // What three processes leave that are killed after one commit each.
-std::unique_ptr<FaultFileSystem> three_killed_lives(SyncMode mode) {
+std::unique_ptr<FaultFileSystem> three_killed_lives() {
   auto lives = std::make_unique<FaultFileSystem>(test_seed());
   for (const char* key : {"1", "2", "3"}) {
     std::unique_ptr<FaultFileSystem> left;
     {
-      Options options = unified_options(*lives);
-      options.unified_sync_mode = mode;
-      TestDb db(options);
+      TestDb db(unified_options(*lives));
       must(db.put("a", key, "v"));
       must(db->create_column_families({{key, {}}}));  // saves the MANIFEST
       left = lives->kill();
@@ -117,7 +114,7 @@ std::unique_ptr<FaultFileSystem> three_killed_lives(SyncMode mode) {
 }
 
 TEST_F(RecoveryTest, OnlyTheNewestCommitsMayBeMissing) {
-  const auto lives = three_killed_lives(SyncMode::kNone);
+  const auto lives = three_killed_lives();
   for (const char* damaged : {"db/unified-wal-0.log", "db/unified-wal-1.log"}) {
     const auto copy = lives->copy_after_kill();
     must(must(copy->open(damaged, OpenMode::kUpdate))->write_at(9, "?"));
@@ -131,10 +128,12 @@ TEST_F(RecoveryTest, OnlyTheNewestCommitsMayBeMissing) {
   EXPECT_EQ(TestDb(unified_options(*lives)).rows("a"), (Rows{{"1", "v"}, {"2", "v"}}));
 }
 
-TEST_F(RecoveryTest, ALogInFullModeOpensWithGapsAndTells) {
-  const auto lives = three_killed_lives(SyncMode::kFull);
+TEST_F(RecoveryTest, OpensALogWithGapsForWhoeverAcceptsThem) {
+  const auto lives = three_killed_lives();
   ASSERT_OK(lives->remove("db/unified-wal-1.log"));
-  TestDb db(unified_options(*lives));
+  Options options = unified_options(*lives);
+  options.accept_gaps = true;
+  TestDb db(options);
   EXPECT_EQ(db.rows("a"), (Rows{{"1", "v"}, {"3", "v"}}));
   EXPECT_TRUE(db->may_lack_commits());
 }
@@ -150,32 +149,11 @@ TEST_F(RecoveryTest, AnOpenThatCannotSeeAllLogsFailsAndHoldsNothing) {
   }
 }
 
-TEST_F(RecoveryTest, MigratesAllRowsAndThenRefusesTheOldLayout) {
-  TestDb old(per_family_options(disk));
-  ASSERT_OK(old.put("a", "flushed", "1"));
-  ASSERT_OK(old->settle());
-  ASSERT_OK(old.put("a", "logged", "2"));
-  ASSERT_OK(old.put("b", "logged", "3"));
-  const auto left = disk.kill();
-
-  Options options = unified_options(*left);
+TEST_F(RecoveryTest, RefusesTheOtherLayout) {
+  TestDb(per_family_options(disk))->close();
   EXPECT_EQ(
-      error_text(DB::open(options)),
+      error_text(DB::open(unified_options(disk))),
       "invalid arguments: WAL layout mismatch: database is PerColumnFamily, requested Unified");
-  options.migrate_to_unified = true;
-  left->fail_once(FaultFileSystem::on(FileOp::kRemove, "cf-b/wal-"));
-  EXPECT_EQ(error_text(DB::open(options)), "io error: Input/output error");
-
-  TestDb db(options);
-  EXPECT_EQ(db.rows("a"), (Rows{{"flushed", "1"}, {"logged", "2"}}));
-  EXPECT_EQ(db.rows("b"), (Rows{{"logged", "3"}}));
-  for (const char* dir : {"db/cf-a", "db/cf-b", "db/cf-c"}) {
-    EXPECT_THAT(names_in(*left, dir, ".log"), IsEmpty());
-  }
-  const auto migrated = left->kill();
-  EXPECT_EQ(
-      error_text(DB::open(per_family_options(*migrated))),
-      "invalid arguments: WAL layout mismatch: database is Unified, requested PerColumnFamily");
 }
 
 }  // namespace

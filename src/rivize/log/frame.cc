@@ -25,8 +25,13 @@ class FileReader {
       buffer_.erase(0, taken_);
       buffer_.resize(buffered + more);
       taken_ = 0;
-      const auto done = file_.read_exact_at(offset_, std::span(buffer_).subspan(buffered));
-      if (!done) return fail(Error(Error::Kind::kCorruption, done.error().message()));
+      const auto read = [&] {
+        return file_.read_exact_at(offset_, std::span(buffer_).subspan(buffered));
+      };
+      if (!read()) {
+        const IoResult<> again = read();
+        if (!again) return fail(Error(Error::Kind::kCorruption, again.error().message()));
+      }
       offset_ += more;
       unread_ -= more;
     }
@@ -41,6 +46,8 @@ class FileReader {
   Bytes buffer_;
   size_t taken_ = 0;
 };
+
+bool has_content(ByteView bytes) { return bytes.find_first_not_of('\0') != ByteView::npos; }
 
 bool decode_payload(ByteView payload, std::vector<RecordRef>& records) {
   records.clear();
@@ -66,12 +73,13 @@ void FrameBuilder::finish() {
   store_le(&out_[start_ + 4], crc32(payload));
 }
 
-Result<uint64_t> read_frames(const File& file, FrameVisitor visit) {
+Result<FramesRead> read_frames(const File& file, FrameVisitor visit) {
   FileReader reader(file, TRY(file.size()));
   std::vector<RecordRef> records;
-  uint64_t end = 0;
+  FramesRead frames;
   while (reader.remaining() >= kHeaderSize) {
     const ByteView header = TRY(reader.take(kHeaderSize));
+    frames.is_cut_off = has_content(header);
     const auto size = load_le<uint32_t>(header.data());
     const auto checksum = load_le<uint32_t>(header.data() + 4);
     // Size 0 ends the log: else a lost page, which reads as zeros, would pass for empty frames.
@@ -79,9 +87,13 @@ Result<uint64_t> read_frames(const File& file, FrameVisitor visit) {
     const ByteView payload = TRY(reader.take(size));
     if (crc32(payload) != checksum || !decode_payload(payload, records)) break;
     visit(records);
-    end += kHeaderSize + size;
+    frames.size += kHeaderSize + size;
+    frames.is_cut_off = false;
   }
-  return end;
+  while (!frames.is_cut_off && reader.remaining() > 0) {
+    frames.is_cut_off = has_content(TRY(reader.take(std::min(reader.remaining(), kReadAhead))));
+  }
+  return frames;
 }
 
 }  // namespace kelbrant::rivize

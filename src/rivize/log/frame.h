@@ -35,8 +35,13 @@ class FrameBuilder {
 
 using FrameVisitor = FunctionRef<void(std::span<const RecordRef>)>;
 
+struct FramesRead {
+  uint64_t size = 0;        // that the frames take
+  bool is_cut_off = false;  // anything but zeros follows them
+};
+
 // Visits the frames of a file in order, up to the first that is cut off, empty or damaged: that is
-// where a crash ended the log, and no error. Returns how many bytes they take.
-Result<uint64_t> read_frames(const File& file, FrameVisitor visit);
+// where a crash ended the log, and no error. `Corruption` if the disk does not give back the file.
+Result<FramesRead> read_frames(const File& file, FrameVisitor visit);
 
 }  // namespace kelbrant::rivize

@@ -22,16 +22,16 @@ Bytes encoded(const RecordRef& record) {
   return bytes;
 }
 
-// The keys of all records that are replayed, in one string.
+// The keys of all records that are replayed, in one string, with a '!' if the log is cut off.
 Bytes replayed_keys(ByteView log) {
   FaultFileSystem disk(0);
   const auto file = must(disk.open("log", OpenMode::kReplace));
   must(file->write_at(0, log));
   Bytes keys;
-  must(read_frames(*file, [&](std::span<const RecordRef> records) {
+  const FramesRead frames = must(read_frames(*file, [&](std::span<const RecordRef> records) {
     for (const RecordRef& record : records) keys += record.key;
   }));
-  return keys;
+  return frames.is_cut_off ? keys + '!' : keys;
 }
 
 TEST(LogFrame, HoldsItsRecordsBehindLengthAndChecksum) {
@@ -50,6 +50,7 @@ TEST(LogFrame, ReplayEndsAtTheFirstThatIsNotWhole) {
   Bytes flipped = middle;
   flipped.back() ^= 1;
   EXPECT_EQ(replayed_keys(first + middle + last), "abcde");
+  EXPECT_EQ(replayed_keys(first + Bytes(3 << 20, '\0')), "ab");  // filled ahead
 
   const std::pair<std::string, Bytes> endings[] = {
       {"half a header", middle.substr(0, 5)},
@@ -59,7 +60,8 @@ TEST(LogFrame, ReplayEndsAtTheFirstThatIsNotWhole) {
       {"an absurd length", hex_bytes("ffffffff 00000000") + last},
       {"a second record that is cut off", framed(encoded({"c", "v", 3}) + "\x01\x09") + last},
   };
-  for (const auto& [name, ending] : endings) EXPECT_EQ(replayed_keys(first + ending), "ab") << name;
+  for (const auto& [name, ending] : endings)
+    EXPECT_EQ(replayed_keys(first + ending), "ab!") << name;
 }
 
 }  // namespace

@@ -26,29 +26,6 @@ std::optional<uint64_t> number_in(std::string_view file_name, std::string_view p
   return parse_decimal(file_name);
 }
 
-// Whether a file holds anything but zeros from this offset on.
-Result<bool> has_content(const File& file, uint64_t offset) {
-  constexpr uint64_t kStep = 64 << 10;
-  const uint64_t size = TRY(file.size());
-  Bytes piece;
-  for (; offset < size; offset += piece.size()) {
-    piece.resize(std::min(size - offset, kStep));
-    TRY(file.read_exact_at(offset, piece));
-    if (piece.find_first_not_of('\0') != Bytes::npos) return true;
-  }
-  return false;
-}
-
-// Returns how many bytes its frames take.
-Result<uint64_t> replay_file(FileSystem& file_system, const std::string& path, bool make_durable,
-                             FrameVisitor visit, bool& is_cut_off) {
-  const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kRead));
-  const uint64_t size = TRY(read_frames(*file, visit));
-  is_cut_off |= TRY(has_content(*file, size));
-  if (make_durable) TRY(file->sync_data());
-  return size;
-}
-
 // After a failed fsync the kernel keeps the pages but takes them for clean: replay can read them,
 // but no later sync writes them. Writing the same bytes again makes them dirty.
 Result<> write_again(FileSystem& file_system, const std::string& path, uint64_t size) {
@@ -85,11 +62,14 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
       return fail(Error(Error::Kind::kCorruption, "log number out of range"));
     }
     const std::string& path = replayed.paths.emplace_back(name.path(number));
-    if (const uint64_t size =
-            TRY(replay_file(file_system, path, make_durable, visit, replayed.is_cut_off))) {
+    const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kRead));
+    const FramesRead frames = TRY(read_frames(*file, visit));
+    replayed.is_cut_off |= frames.is_cut_off;
+    if (frames.size > 0) {
       newest_path = path;
-      newest_size = size;
+      newest_size = frames.size;
     }
+    if (make_durable) TRY(file->sync_data());
     replayed.next_number = number + 1;
   }
   // All older files were synced before the newest took its first frame.

@@ -188,7 +188,9 @@ Result<Manifest> Manifest::decode(ByteView bytes) {
 }
 
 Result<Manifest> Manifest::load(FileSystem& file_system, const std::string& dir) {
-  const IoResult<Bytes> bytes = file_system.read_file(dir + "/MANIFEST", kMaxFileSize);
+  const auto read = [&] { return file_system.read_file(dir + "/MANIFEST", kMaxFileSize); };
+  IoResult<Bytes> bytes = read();
+  if (!bytes && bytes.error().code() == EIO) bytes = read();
   if (bytes) return decode(*bytes);
   if (bytes.error().code() == EIO) {
     return fail(Error(Error::Kind::kCorruption, bytes.error().message()));

@@ -101,7 +101,7 @@ TEST(Manifest, OnlyADirectoryWithoutTablesCanDoWithoutOne) {
 
   must(disk.open("db/cf-a/7.klog", OpenMode::kUpdate));
   EXPECT_EQ(error_text(Manifest::load(disk, "db")), "corruption: db holds tables but no MANIFEST");
-  disk.fail_once(FaultFileSystem::on(FileOp::kOpen));
+  disk.fail_always(FaultFileSystem::on(FileOp::kOpen));
   EXPECT_EQ(error_text(Manifest::load(disk, "db")), "corruption: Input/output error");
 }
 

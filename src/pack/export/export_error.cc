@@ -1,34 +1,23 @@
 #include "pack/export/export_error.h"
 
+#include <utility>
+
 #include <fmt/format.h>
 
 namespace kelbrant::pack {
 
-using wire::StatusCode;
+std::unexpected<Error> refused(std::string text) {
+  return fail(Error(Error::kInvalidArgument, std::move(text)));
+}
 
-PackExportError PackExportError::invalid_stored(std::string_view field) {
+std::unexpected<Error> invalid_stored(std::string_view field) {
   return refused(fmt::format("stored record has an invalid {}", field));
 }
 
-PackExportError PackExportError::limit_exceeded(std::string_view limit, uint64_t observed,
-                                                uint64_t most) {
-  return {StatusCode::kResourceExhausted,
-          fmt::format("pack export limit exceeded for {}: observed {}, limit {}", limit, observed,
-                      most)};
+std::unexpected<Error> limit_exceeded(std::string_view limit, uint64_t observed, uint64_t most) {
+  return fail(Error(Error::kResourceExhausted,
+                    fmt::format("pack export limit exceeded for {}: observed {}, limit {}", limit,
+                                observed, most)));
 }
-
-PackExportError PackExportError::scope_crossing() {
-  return {StatusCode::kPermissionDenied, "selected pack content crosses visibility"};
-}
-
-PackExportError::PackExportError(const Error& error)
-    : PackExportError(StatusCode::kInternal, "logical pack export: " + error.message()) {}
-
-PackExportError::PackExportError(const wire::DecodeError& error)
-    : PackExportError(StatusCode::kInternal,
-                      "logical pack export: invalid stored protobuf: " + error.message()) {}
-
-PackExportError::PackExportError(const PackError& error)
-    : PackExportError(refused("canonical pack export: " + error.message())) {}
 
 }  // namespace kelbrant::pack

@@ -10,6 +10,7 @@
 #include "pack/export/logical_scope.h"
 #include "pack/export/projection.h"
 #include "pack/format/canonical_form.h"
+#include "wire/status.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -52,7 +53,7 @@ class ExportTest : public graph::ShardTest {
     put_edge(record);
   }
 
-  ExportResult<PackContent> run(const PackSelection& selection) {
+  kelbrant::Result<PackContent, wire::Status> run(const PackSelection& selection) {
     return in_txn([&](auto& txn, const auto& store, uint32_t shard) {
       return export_logical_scope(txn, store, shard, "g", selection);
     });
@@ -308,7 +309,7 @@ TEST(Projection, GoesOnlySoDeep) {
   EXPECT_EQ(error_text(project_value(value)), kNoError);
   value = pb::PValue::list_value({.items = {std::move(value)}});
   EXPECT_EQ(error_text(project_value(value)),
-            "RESOURCE_EXHAUSTED: pack export limit exceeded for stored_value_depth: observed 65, "
+            "pack export limit exceeded for stored_value_depth: observed 65, "
             "limit 64");
 }
 
@@ -343,7 +344,7 @@ TEST(Selection, RefusesWhatIsOutOfOrder) {
        "encoded filter values exceed 1 MiB"},
   };
   for (const auto& [request, error] : cases) {
-    EXPECT_EQ(error_text(PackSelection::from_request(request)), "INVALID_ARGUMENT: " + error);
+    EXPECT_EQ(error_text(PackSelection::from_request(request)), error);
   }
 }
 

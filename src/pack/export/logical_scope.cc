@@ -36,7 +36,10 @@ constexpr uint64_t kMaxScanRows = 1'000'000;
 constexpr uint64_t kMaxScanBytes = 512 << 20;
 constexpr uint64_t kMaxOutputRecords = 1'000'000;
 
-std::unexpected<PackExportError> crossing() { return fail(PackExportError::scope_crossing()); }
+// Names no record, since the caller may not be allowed to know of it.
+std::unexpected<Error> crossing() {
+  return fail(Error(Error::kPermissionDenied, "selected pack content crosses visibility"));
+}
 
 // Whether a node may be exported, judged by its labels.
 enum class Standing : uint8_t {
@@ -93,7 +96,7 @@ class ScopeExport {
         selection_(selection),
         topic_(selection.topic) {}
 
-  ExportResult<PackContent> run() && {
+  kelbrant::Result<PackContent> run() && {
     TRY(scan_nodes());
     TRY(scan_edges());
     if (seed_error_) return fail(std::move(*seed_error_));
@@ -102,8 +105,8 @@ class ScopeExport {
     for (const Uuid16& id : selection_.evidence) {
       Node* const node = find(id);
       if (!node) {
-        return fail(PackExportError::refused(fmt::format(
-            "selected evidence {} is not an authorized citation", byte_list(id.view()))));
+        return refused(fmt::format("selected evidence {} is not an authorized citation",
+                                   byte_list(id.view())));
       }
       node->is_cited = true;
     }
@@ -133,34 +136,30 @@ class ScopeExport {
 
   // Visits the group's own records.
   template <typename Record>
-  ExportResult<> scan(storage::ElementKind kind,
-                      FunctionRef<ExportResult<>(const Uuid16& id, const Record& record)> visit) {
+  kelbrant::Result<> scan(
+      storage::ElementKind kind,
+      FunctionRef<kelbrant::Result<>(const Uuid16& id, const Record& record)> visit) {
     const uint64_t max_bytes = std::min(8 * selection_.max_output_bytes, kMaxScanBytes);
-    const auto look_at = [&](const Uuid16& id, ByteView row) -> ExportResult<> {
+    const auto look_at = [&](const Uuid16& id, ByteView row) -> kelbrant::Result<storage::Walk> {
       scanned_bytes_ += row.size();
       if (++scanned_rows_ > kMaxScanRows) {
-        return fail(PackExportError::limit_exceeded("scan_rows", scanned_rows_, kMaxScanRows));
+        return limit_exceeded("scan_rows", scanned_rows_, kMaxScanRows);
       }
       if (scanned_bytes_ > max_bytes) {
-        return fail(PackExportError::limit_exceeded("scan_bytes", scanned_bytes_, max_bytes));
+        return limit_exceeded("scan_bytes", scanned_bytes_, max_bytes);
       }
       const auto record = TRY(wire::decode<Record>(row));
       if (!graph::AclTag::from_bytes(record.acl_tag)) return invalid_stored("acl_tag");
-      return scope_.admits(record) ? visit(id, record) : ExportResult<>();
+      if (scope_.admits(record)) TRY(visit(id, record));
+      return storage::Walk::kContinue;
     };
-    ExportResult<> outcome;
-    TRY(graph::scan_group(txn_, store_, shard_, {.group_id = group_id_, .kind = kind},
-                          [&](const Uuid16& id, ByteView row) -> kelbrant::Result<storage::Walk> {
-                            outcome = look_at(id, row);
-                            return outcome ? storage::Walk::kContinue : storage::Walk::kStop;
-                          }));
-    return outcome;
+    return graph::scan_group(txn_, store_, shard_, {.group_id = group_id_, .kind = kind}, look_at);
   }
 
-  ExportResult<> scan_nodes() {
+  kelbrant::Result<> scan_nodes() {
     return scan<pb::NodeRecord>(
         storage::ElementKind::kNode,
-        [&](const Uuid16& id, const pb::NodeRecord& record) -> ExportResult<> {
+        [&](const Uuid16& id, const pb::NodeRecord& record) -> kelbrant::Result<> {
           if (id.view() != record.uuid) return invalid_stored("node.uuid");
           Node node{.id = id, .citation_size = citation_size(record.attributes)};
           const bool has_category = read_labels(record, node);
@@ -194,10 +193,10 @@ class ScopeExport {
     return has_category;
   }
 
-  ExportResult<> scan_edges() {
+  kelbrant::Result<> scan_edges() {
     return scan<pb::EdgeRecord>(
         storage::ElementKind::kEdge,
-        [&](const Uuid16& id, const pb::EdgeRecord& record) -> ExportResult<> {
+        [&](const Uuid16& id, const pb::EdgeRecord& record) -> kelbrant::Result<> {
           if (id.view() != record.edge_uuid) return invalid_stored("edge.edge_uuid");
           if (record.src.size() != Uuid16::kSize) return invalid_stored("edge.src");
           if (record.dst.size() != Uuid16::kSize) return invalid_stored("edge.dst");
@@ -248,7 +247,7 @@ class ScopeExport {
     return accepted.value_or(false);
   }
 
-  ExportResult<bool> passes_filters(const Attributes& attributes) const {
+  kelbrant::Result<bool> passes_filters(const Attributes& attributes) const {
     for (const pb::PackExportFilter& filter : selection_.filters) {
       const pb::PValue* const value = attributes.get(filter.field_path);
       if (!value) return false;
@@ -259,7 +258,7 @@ class ScopeExport {
   }
 
   // Keeps the first fault of a record for later, because the scan's own faults take precedence.
-  void note(PackExportError error) {
+  void note(Error error) {
     if (!seed_error_) seed_error_ = std::move(error);
   }
 
@@ -271,7 +270,7 @@ class ScopeExport {
   }
 
   // The ends of a selected edge leave with it.
-  ExportResult<> select_ends(const Edge& edge, uint32_t depth) {
+  kelbrant::Result<> select_ends(const Edge& edge, uint32_t depth) {
     for (const Uuid16& id : {edge.source, edge.target}) {
       Node* const node = find(id);
       if (!node || node->standing != Standing::kRefined) return crossing();
@@ -280,7 +279,7 @@ class ScopeExport {
     return {};
   }
 
-  ExportResult<> follow_edges() {
+  kelbrant::Result<> follow_edges() {
     for (Node& node : nodes_) {
       if (node.is_selected) queue_.emplace_back(&node, 0);
     }
@@ -327,34 +326,31 @@ class ScopeExport {
     });
   }
 
-  ExportResult<Bytes> local_id_of(const Uuid16& id) const {
+  kelbrant::Result<Bytes> local_id_of(const Uuid16& id) const {
     const auto named = named_.find(id);
-    return named == named_.end() ? ExportResult<Bytes>(id.to_bytes()) : named->second;
+    return named == named_.end() ? kelbrant::Result<Bytes>(id.to_bytes()) : named->second;
   }
 
   template <typename Record>
-  ExportResult<Record> read(graph::AscendingLookup& rows, const Uuid16& id) const {
+  kelbrant::Result<Record> read(graph::AscendingLookup& rows, const Uuid16& id) const {
     const auto row = TRY(rows.find(graph::keys::uuid_key(shard_, id)));
     INVARIANT(row, "a transaction finds again what it has read");
     return TRY(wire::decode<Record>(*row));
   }
 
   template <typename Item>
-  ExportResult<> write(Item item) {
+  kelbrant::Result<> write(Item item) {
     output_bytes_ += wire::encoded_size(item);
     if (++output_records_ > kMaxOutputRecords) {
-      return fail(
-          PackExportError::limit_exceeded("output_records", output_records_, kMaxOutputRecords));
+      return limit_exceeded("output_records", output_records_, kMaxOutputRecords);
     }
     if (output_bytes_ > selection_.max_output_bytes) {
-      return fail(PackExportError::limit_exceeded("output_bytes", output_bytes_,
-                                                  selection_.max_output_bytes));
+      return limit_exceeded("output_bytes", output_bytes_, selection_.max_output_bytes);
     }
     const Uuid16 id = Uuid16::load(item.local_id.data());
     if (const auto added = content_.add(std::move(item)); !added) {
-      return fail(
-          PackExportError::refused(fmt::format("canonical pack export: record {}: {}",
-                                               storage::uuid_text(id), added.error().message())));
+      return refused(fmt::format("canonical pack export: record {}: {}", storage::uuid_text(id),
+                                 added.error().message()));
     }
     return {};
   }
@@ -363,7 +359,7 @@ class ScopeExport {
     return {txn_, store_[family], graph::keys::shard_prefix(shard_)};
   }
 
-  ExportResult<> write_nodes() {
+  kelbrant::Result<> write_nodes() {
     graph::AscendingLookup records = rows(Cf::kGNode);
     for (const Node& node : nodes_) {
       if (!node.is_selected) continue;
@@ -374,7 +370,7 @@ class ScopeExport {
     return {};
   }
 
-  ExportResult<> write_edges() {
+  kelbrant::Result<> write_edges() {
     graph::AscendingLookup records = rows(Cf::kGEdge);
     for (const Edge& edge : edges_) {
       if (!edge.is_selected) continue;
@@ -391,7 +387,7 @@ class ScopeExport {
 
   // The nodes that a fact was learned from, as far as they have `citation.` attributes. Other turns
   // are private, and not cited.
-  ExportResult<std::vector<Node*>> sources_of(const pb::EdgeRecord& fact) {
+  kelbrant::Result<std::vector<Node*>> sources_of(const pb::EdgeRecord& fact) {
     std::vector<Node*> sources;
     for (const Bytes& episode : fact.episodes) {
       if (sources.size() == max_citations_) break;
@@ -408,7 +404,7 @@ class ScopeExport {
   }
 
   // If the citations of all facts exceed `kMaxCitedBytes`, each fact has fewer.
-  ExportResult<> limit_citations() {
+  kelbrant::Result<> limit_citations() {
     if (std::ranges::none_of(nodes_, &Node::citation_size)) return {};
     // Of all first citations, of all second ones, and so on.
     std::array<uint64_t, kMaxCitationsOfRecord> sizes{};
@@ -423,10 +419,10 @@ class ScopeExport {
     };
     max_citations_ = std::ranges::find_if_not(sizes, fits) - sizes.begin();
     if (max_citations_ > 0) return {};
-    return fail(PackExportError::limit_exceeded("cited_bytes", sizes[0], kMaxCitedBytes));
+    return limit_exceeded("cited_bytes", sizes[0], kMaxCitedBytes);
   }
 
-  ExportResult<std::vector<Bytes>> cite(const pb::EdgeRecord& fact) {
+  kelbrant::Result<std::vector<Bytes>> cite(const pb::EdgeRecord& fact) {
     std::vector<Bytes> citations;
     for (Node* const source : TRY(sources_of(fact))) {
       source->is_cited = true;
@@ -435,7 +431,7 @@ class ScopeExport {
     return citations;
   }
 
-  ExportResult<> write_citations() {
+  kelbrant::Result<> write_citations() {
     graph::AscendingLookup records = rows(Cf::kGNode);
     for (const Node& node : nodes_) {
       if (!node.is_cited) continue;
@@ -461,8 +457,8 @@ class ScopeExport {
   std::vector<Node> nodes_;  // the group's, in the order of their ids, as are the edges
   std::vector<Edge> edges_;
   // The pack-local ids of the records that came from a pack.
-  std::map<Uuid16, ExportResult<Bytes>> named_;
-  std::optional<PackExportError> seed_error_;
+  std::map<Uuid16, kelbrant::Result<Bytes>> named_;
+  std::optional<Error> seed_error_;
   // Selected nodes, and how far each is from the first ones.
   std::vector<std::pair<Node*, uint32_t>> queue_;
   size_t max_citations_ = kMaxCitationsOfRecord;  // of a fact
@@ -471,20 +467,26 @@ class ScopeExport {
 
 }  // namespace
 
-ExportResult<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
-                                               uint32_t shard, std::string_view group_id,
-                                               const PackSelection& selection) {
-  return ScopeExport(txn, store, shard, group_id, selection).run();
+kelbrant::Result<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
+                                                   uint32_t shard, std::string_view group_id,
+                                                   const PackSelection& selection) {
+  auto content = ScopeExport(txn, store, shard, group_id, selection).run();
+  if (content) return content;
+  const Error& why = content.error();
+  const bool is_of_store = why.code() == Error::kStorage || why.code() == Error::kDamaged;
+  return fail(is_of_store ? why.within("logical pack export") : why);
 }
 
-ExportResult<CanonicalPack> build_pack(pb::PackManifestCore manifest, PackContent content,
-                                       const PackLimits& limits) {
+kelbrant::Result<CanonicalPack> build_pack(pb::PackManifestCore manifest, PackContent content,
+                                           const PackLimits& limits) {
   manifest.format_major = 1;
   manifest.format_minor = 0;
   manifest.minimum_pack_format = 1;
   manifest.content_policy_profile = kContentPolicy;
   manifest.required_features.clear();
-  return TRY(CanonicalPack::normalize({.core = std::move(manifest)}, std::move(content), limits));
+  auto pack = CanonicalPack::normalize({.core = std::move(manifest)}, std::move(content), limits);
+  if (!pack) return fail(Error(pack.error()).within("canonical pack export"));
+  return std::move(*pack);
 }
 
 }  // namespace kelbrant::pack

@@ -16,13 +16,13 @@ namespace kelbrant::pack {
 
 // Reads all nodes and edges of the group in this one transaction, and fails if there are more than
 // a million.
-ExportResult<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
-                                               uint32_t shard, std::string_view group_id,
-                                               const PackSelection& selection);
+kelbrant::Result<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
+                                                   uint32_t shard, std::string_view group_id,
+                                                   const PackSelection& selection);
 
 // Deterministic: the same content and manifest give the same bytes. Of the manifest, only the
 // fields that an author fills in are used.
-ExportResult<CanonicalPack> build_pack(pb::PackManifestCore manifest, PackContent content,
-                                       const PackLimits& limits);
+kelbrant::Result<CanonicalPack> build_pack(pb::PackManifestCore manifest, PackContent content,
+                                           const PackLimits& limits);
 
 }  // namespace kelbrant::pack

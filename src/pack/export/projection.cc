@@ -116,27 +116,27 @@ std::string source_class(const Attributes& attributes) {
 std::string actor(const Attributes& attributes) { return text(attributes, "origin_actor_id"); }
 
 // For attributes that authors set for citations: a value that is no text is an error.
-ExportResult<std::optional<std::string>> strict_text(const Attributes& attributes,
-                                                     std::string_view key) {
+kelbrant::Result<std::optional<std::string>> strict_text(const Attributes& attributes,
+                                                         std::string_view key) {
   if (!attributes.contains(key)) return std::nullopt;
   const std::string* held = text_at(attributes, key);
   if (!held) return invalid_stored(key);
   return in_nfc(*held);
 }
 
-ExportResult<std::string> text_or_empty(const Attributes& attributes, std::string_view key) {
+kelbrant::Result<std::string> text_or_empty(const Attributes& attributes, std::string_view key) {
   return TRY(strict_text(attributes, key)).value_or("");
 }
 
 // Nothing for an empty text.
-ExportResult<std::optional<std::string>> optional_text(const Attributes& attributes,
-                                                       std::string_view key) {
+kelbrant::Result<std::optional<std::string>> optional_text(const Attributes& attributes,
+                                                           std::string_view key) {
   std::optional<std::string> held = TRY(strict_text(attributes, key));
   if (held && held->empty()) held.reset();
   return held;
 }
 
-ExportResult<uint32_t> line_number(const Attributes& attributes, std::string_view key) {
+kelbrant::Result<uint32_t> line_number(const Attributes& attributes, std::string_view key) {
   if (!attributes.contains(key)) return 0;
   const auto line = integer(attributes, key);
   if (!line || !std::in_range<uint32_t>(*line)) return invalid_stored(key);
@@ -146,7 +146,7 @@ ExportResult<uint32_t> line_number(const Attributes& attributes, std::string_vie
 bool is_blank(std::string_view text) { return trim_white_space(text).empty(); }
 
 // All zeros unless the author has set one. A hash of the private text would confirm a guess of it.
-ExportResult<Bytes> source_digest(const Attributes& attributes) {
+kelbrant::Result<Bytes> source_digest(const Attributes& attributes) {
   constexpr std::string_view kKey = "citation.source_digest";
   if (!attributes.contains(kKey)) return Bytes(sizeof(Blake3Digest), '\0');
   auto digest = from_hex(text(attributes, kKey));
@@ -156,16 +156,16 @@ ExportResult<Bytes> source_digest(const Attributes& attributes) {
 
 }  // namespace
 
-ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes) {
+kelbrant::Result<Bytes> local_id(ByteView uuid, const Attributes& attributes) {
   if (!attributes.contains(stamps::kLocalId)) return Bytes(uuid);
   auto id = from_hex(text(attributes, stamps::kLocalId));
   if (!id || id->size() != storage::Uuid16::kSize) return invalid_stored(stamps::kLocalId);
   return std::move(*id);
 }
 
-ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t depth) {
+kelbrant::Result<pb::PackValue> project_value(const pb::PValue& value, uint64_t depth) {
   if (depth > kMaxValueDepth) {
-    return fail(PackExportError::limit_exceeded("stored_value_depth", depth, kMaxValueDepth));
+    return limit_exceeded("stored_value_depth", depth, kMaxValueDepth);
   }
   using Kind = pb::PValue::Kind;
   switch (value.kind.arm()) {
@@ -201,7 +201,7 @@ ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t dept
   }
 }
 
-ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id) {
+kelbrant::Result<pb::PackNode> project_node(pb::NodeRecord node, Bytes id) {
   pb::PackNode projected{.local_id = std::move(id)};
   for (const std::string_view label : graph::label_names(node)) {
     projected.labels.push_back(in_nfc(std::string(label)));
@@ -217,7 +217,7 @@ ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id) {
   return projected;
 }
 
-ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids) {
+kelbrant::Result<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids) {
   pb::PackEdge projected{.local_id = std::move(ids.edge),
                          .source_local_id = std::move(ids.source),
                          .target_local_id = std::move(ids.target)};
@@ -247,7 +247,7 @@ uint32_t citation_size(const Attributes& attributes) {
                               .locator = text(attributes, "citation.locator")});
 }
 
-ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id) {
+kelbrant::Result<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id) {
   constexpr std::string_view kInherited = "citation.license_inherited";
   const Attributes& attributes = node.attributes;
   pb::PackCitation citation{.local_id = std::move(id)};
@@ -277,12 +277,11 @@ ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Byte
   return citation;
 }
 
-ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Bytes id) {
+kelbrant::Result<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Bytes id) {
   pb::PackEvidence evidence{.local_id = id, .citation_local_id = std::move(id)};
   evidence.spdx_license = TRY(text_or_empty(node.attributes, kLicense));
   if (is_blank(evidence.spdx_license)) {
-    return fail(PackExportError::refused(
-        fmt::format("evidence {} has no explicit SPDX license", byte_list(node.uuid))));
+    return refused(fmt::format("evidence {} has no explicit SPDX license", byte_list(node.uuid)));
   }
   const std::string* const content = text_at(node.attributes, "evidence.content");
   if (!content || content->empty()) return invalid_stored("evidence.content");

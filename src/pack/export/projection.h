@@ -4,7 +4,6 @@
 
 #pragma once
 
-#include <string_view>
 #include <vector>
 
 #include "base/bytes.h"
@@ -16,13 +15,13 @@
 namespace kelbrant::pack {
 
 // The pack-local id of a record: its uuid, or for a copy from a pack, the id that it had there.
-ExportResult<Bytes> local_id(ByteView uuid, const Attributes& attributes);
+kelbrant::Result<Bytes> local_id(ByteView uuid, const Attributes& attributes);
 
-ExportResult<pb::PackValue> project_value(const pb::PValue& value, uint64_t depth = 1);
+kelbrant::Result<pb::PackValue> project_value(const pb::PValue& value, uint64_t depth = 1);
 
 // The ids below are pack-local.
 
-ExportResult<pb::PackNode> project_node(pb::NodeRecord node, Bytes id);
+kelbrant::Result<pb::PackNode> project_node(pb::NodeRecord node, Bytes id);
 
 struct EdgeIds {
   Bytes edge;
@@ -30,7 +29,7 @@ struct EdgeIds {
   Bytes target;
   std::vector<Bytes> citations;
 };
-ExportResult<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids);
+kelbrant::Result<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids);
 
 // How many bytes a citation of the node adds to each record that cites it. 0 if the node has no
 // `citation.` attributes: then it is never cited, because the text and name of a turn are private.
@@ -38,7 +37,7 @@ uint32_t citation_size(const Attributes& attributes);
 
 // A node as a citation, made from its `citation.` attributes alone, and as evidence, which is its
 // content under the same id.
-ExportResult<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id);
-ExportResult<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Bytes id);
+kelbrant::Result<pb::PackCitation> project_citation(const pb::NodeRecord& node, Bytes id);
+kelbrant::Result<pb::PackEvidence> project_evidence(const pb::NodeRecord& node, Bytes id);
 
 }  // namespace kelbrant::pack

@@ -23,8 +23,8 @@ constexpr size_t kMaxEdgeTypes = 128;
 constexpr size_t kMaxEdgeTypeSize = 256;
 constexpr size_t kMaxTopicSize = 4'096;
 
-ExportResult<> require(bool condition, std::string_view text) {
-  if (!condition) return fail(PackExportError::refused(std::string(text)));
+kelbrant::Result<> require(bool condition, std::string_view text) {
+  if (!condition) return refused(std::string(text));
   return {};
 }
 
@@ -33,7 +33,7 @@ bool has_twice(const List& sorted) {
   return std::ranges::adjacent_find(sorted) != sorted.end();
 }
 
-ExportResult<Categories> read_categories(const std::vector<pb::PackContentCategory>& list) {
+kelbrant::Result<Categories> read_categories(const std::vector<pb::PackContentCategory>& list) {
   Categories categories;
   for (const pb::PackContentCategory category : list) {
     TRY(require(category != pb::PackContentCategory::kUnspecified,
@@ -46,7 +46,8 @@ ExportResult<Categories> read_categories(const std::vector<pb::PackContentCatego
   return categories;
 }
 
-ExportResult<std::vector<Uuid16>> read_ids(std::string_view field, const std::vector<Bytes>& list) {
+kelbrant::Result<std::vector<Uuid16>> read_ids(std::string_view field,
+                                               const std::vector<Bytes>& list) {
   std::vector<Uuid16> ids;
   for (const Bytes& bytes : list) {
     const auto id = Uuid16::from_bytes(bytes);
@@ -57,7 +58,7 @@ ExportResult<std::vector<Uuid16>> read_ids(std::string_view field, const std::ve
   return ids;
 }
 
-ExportResult<> check_value(const pb::PackValue& value, int depth) {
+kelbrant::Result<> check_value(const pb::PackValue& value, int depth) {
   TRY(require(depth <= kMaxFilterDepth, "filter value nesting exceeds 64"));
   TRY(require(value.kind.arm() != pb::PackValue::Kind::kNone, "filter value has no kind"));
   if (const auto* list = value.kind.list_value()) {
@@ -71,7 +72,7 @@ ExportResult<> check_value(const pb::PackValue& value, int depth) {
   return {};
 }
 
-ExportResult<> check_filters(const std::vector<pb::PackExportFilter>& sorted) {
+kelbrant::Result<> check_filters(const std::vector<pb::PackExportFilter>& sorted) {
   constexpr auto kPath = &pb::PackExportFilter::field_path;
   TRY(require(std::ranges::adjacent_find(sorted, {}, kPath) == sorted.end() &&
                   (sorted.empty() || !sorted.front().field_path.empty()),
@@ -89,7 +90,7 @@ ExportResult<> check_filters(const std::vector<pb::PackExportFilter>& sorted) {
 
 }  // namespace
 
-ExportResult<PackSelection> PackSelection::from_request(pb::ExportPackRequest request) {
+kelbrant::Result<PackSelection> PackSelection::from_request(pb::ExportPackRequest request) {
   TRY(require(request.closure_depth <= kMaxClosureDepth, "closure_depth exceeds V1 limit"));
   TRY(require(request.include_uuids.size() <= kMaxIncludes &&
                   request.evidence_ids.size() <= kMaxEvidence &&

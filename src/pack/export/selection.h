@@ -34,7 +34,7 @@ struct PackSelection {
   static constexpr uint64_t kMaxOutputBytes = 512 << 20;
 
   // INVALID_ARGUMENT unless the request is in order.
-  static ExportResult<PackSelection> from_request(pb::ExportPackRequest request);
+  static kelbrant::Result<PackSelection> from_request(pb::ExportPackRequest request);
 
   Categories categories;
   std::vector<storage::Uuid16> include;   // sorted; empty: any record may be chosen

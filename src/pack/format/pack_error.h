@@ -118,6 +118,10 @@ class PackError {
   // The id that names nothing in the pack; otherwise empty.
   const Bytes& local_id() const { return local_id_; }
 
+  operator Error() const {
+    return {kind_ == kIo ? Error::kStorage : Error::kInvalidArgument, message_};
+  }
+
  private:
   static constexpr std::array<std::string_view, kKinds> kTexts = {
       "I/O failure while reading or writing {}: {}",

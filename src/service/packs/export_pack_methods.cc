@@ -136,7 +136,7 @@ class PackExporter {
     }
     auto file = TRY(in_context("create export spool", staging.create_temporary()));
     const auto written = pack::PackWriter(staging.files(), limits).write_pack(file.path(), pack);
-    if (!written) return fail(pack::PackExportError(written.error()));
+    if (!written) return fail(Error(written.error()).within("canonical pack export"));
     const uint64_t size = TRY(in_context("stat export spool", (*written)->size()));
     return pack::StagedArtifact{.file = std::move(file), .length = size, .space = std::move(space)};
   }

@@ -160,25 +160,21 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     if (stop.stop_requested()) return fail(Code::kInstallIncomplete);
     const uint64_t current = ordinal++;
     if (current < first_page) return {};
-    const auto cleared = engine.commit(
-        exec::CommitMode::kBackground,
-        [&](const storage::Store& store, uint32_t shard) { return page.make_room(store, shard); });
-    if (!cleared) {
-      return fail(map_graph_proposal_error(*coordinator_, engine.shard(), cleared.error()));
-    }
-    const auto committed =
-        engine.commit(exec::CommitMode::kPackInstall, [&](const storage::Store&, uint32_t shard) {
-          return kelbrant::Result<pb::EffectsBatch>(page.build(shard, row, current));
-        });
-    if (!committed) {
-      if (committed.error().code() == Error::kRejected) {
-        // Somebody keeps taking the records' ids, so the shard would refuse the batch at every
-        // retry. A failed pack can be removed, and another upload may succeed.
-        TRY(catalog_.fail(row, Code::kInstallIncomplete));
-        staging_->remove_persisted(row.pack_cid);
-        return fail(Code::kInstallIncomplete);
+    const auto make_room = [&](const storage::Store& store, uint32_t shard) {
+      return page.make_room(store, shard);
+    };
+    const auto put = [&]() -> kelbrant::Result<> {
+      // Mostly there is nothing to remove, and no reason to keep others from writing.
+      if (TRY(make_room(engine.store(), engine.shard()))) {
+        TRY(engine.commit(exec::CommitMode::kBackground, make_room));
       }
-      return fail(map_graph_proposal_error(*coordinator_, engine.shard(), committed.error()));
+      TRY(engine.commit(exec::CommitMode::kPackInstall, page.build(engine.shard(), row, current)));
+      return {};
+    };
+    // The file has been verified. So the shard refuses a page only if somebody has just taken the
+    // id of a record, and the next attempt makes room again.
+    if (const auto done = put(); !done) {
+      return fail(map_graph_proposal_error(*coordinator_, engine.shard(), done.error()));
     }
     row.installed_through_ordinal = current;
     return catalog_.put(row);

@@ -6,6 +6,7 @@
 #include <variant>
 
 #include "authz/proofs/publication.h"
+#include "graph/records.h"
 #include "pack/format/reader.h"
 #include "pack/format/stream_checks.h"
 #include "storage/ids.h"
@@ -19,7 +20,6 @@ using Status = pb::PackVerificationStatus;
 using Ids = std::vector<storage::Uuid16>;
 
 constexpr uint64_t kMaxSummaryBytes = 16 << 10;
-constexpr uint64_t kMaxRecordBytes = 1 << 20;
 // The whole row goes through the log of the meta group after every page.
 constexpr uint64_t kMaxRowBytes = 64 << 10;
 constexpr uint64_t kMaxBatchLevel = 96;
@@ -227,7 +227,7 @@ Checked<> check_size(const pb::Effect& record) {
   const pb::NodeRecord* node = record.op.put_node();
   const uint64_t size =
       node ? wire::encoded_size(*node) : wire::encoded_size(*record.op.put_edge());
-  if (size > kMaxRecordBytes) return refuse({"record_bytes", size, kMaxRecordBytes});
+  if (size > graph::kMaxRecordSize) return refuse({"record_bytes", size, graph::kMaxRecordSize});
   // A pack can nest deeper than a batch decodes.
   const uint64_t level = wire::check(record).deepest_level + 1;
   if (level > kMaxBatchLevel) return refuse({"record_level", level, kMaxBatchLevel});

@@ -149,6 +149,16 @@ TEST_F(RecoveryTest, AnOpenThatCannotSeeAllLogsFailsAndHoldsNothing) {
   }
 }
 
+TEST_F(RecoveryTest, AnOpenReadsOnceMoreWhatTheDiskRefuses) {
+  TestDb db(unified_options(disk));
+  ASSERT_OK(db.put("a", "k", "v"));
+  const auto left = disk.kill();
+  left->fail_always([fails = false](const FileOperation& operation) mutable {
+    return operation.kind == FileOp::kRead && (fails = !fails);
+  });
+  EXPECT_EQ(TestDb(unified_options(*left)).get("a", "k"), "v");
+}
+
 TEST_F(RecoveryTest, RefusesTheOtherLayout) {
   TestDb(per_family_options(disk))->close();
   EXPECT_EQ(

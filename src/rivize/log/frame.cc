@@ -25,13 +25,7 @@ class FileReader {
       buffer_.erase(0, taken_);
       buffer_.resize(buffered + more);
       taken_ = 0;
-      const auto read = [&] {
-        return file_.read_exact_at(offset_, std::span(buffer_).subspan(buffered));
-      };
-      if (!read()) {
-        const IoResult<> again = read();
-        if (!again) return fail(Error(Error::Kind::kCorruption, again.error().message()));
-      }
+      TRY(read_piece(file_, offset_, std::span(buffer_).subspan(buffered)));
       offset_ += more;
       unread_ -= more;
     }
@@ -71,6 +65,13 @@ void FrameBuilder::finish() {
   const ByteView payload = ByteView(out_).substr(start_ + kHeaderSize);
   store_le(&out_[start_], static_cast<uint32_t>(payload.size()));
   store_le(&out_[start_ + 4], crc32(payload));
+}
+
+Result<> read_piece(const File& file, uint64_t offset, std::span<char> piece) {
+  if (file.read_exact_at(offset, piece)) return {};
+  const IoResult<> again = file.read_exact_at(offset, piece);
+  if (!again) return fail(Error(Error::Kind::kCorruption, again.error().message()));
+  return {};
 }
 
 Result<FramesRead> read_frames(const File& file, FrameVisitor visit) {

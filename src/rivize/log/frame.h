@@ -35,13 +35,16 @@ class FrameBuilder {
 
 using FrameVisitor = FunctionRef<void(std::span<const RecordRef>)>;
 
+// Reads a piece of a log, once more if that fails. `Corruption` if the disk does not give it back.
+Result<> read_piece(const File& file, uint64_t offset, std::span<char> piece);
+
 struct FramesRead {
   uint64_t size = 0;        // that the frames take
   bool is_cut_off = false;  // anything but zeros follows them
 };
 
 // Visits the frames of a file in order, up to the first that is cut off, empty or damaged: that is
-// where a crash ended the log, and no error. `Corruption` if the disk does not give back the file.
+// where a crash ended the log, and no error.
 Result<FramesRead> read_frames(const File& file, FrameVisitor visit);
 
 }  // namespace kelbrant::rivize

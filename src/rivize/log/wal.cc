@@ -34,7 +34,7 @@ Result<> write_again(FileSystem& file_system, const std::string& path, uint64_t 
   Bytes piece;
   for (uint64_t offset = 0; offset < size; offset += piece.size()) {
     piece.resize(std::min(size - offset, kStep));
-    TRY(file->read_exact_at(offset, piece));
+    TRY(read_piece(*file, offset, piece));
     TRY(file->write_at(offset, piece));
   }
   TRY(file->sync_data());

@@ -602,6 +602,20 @@ def a_lone_node_makes_a_damaged_store_anew():
 
 
 @check
+def a_first_start_that_was_cut_short_is_no_loss():
+    files = "node-id", "dod-raft/MANIFEST", "meta/MANIFEST", "data-1/MANIFEST"
+    for number, file in enumerate(files):
+        node = Node(data_dir=f"new-{number}").launch()
+        while not os.path.exists(f"{node.data_dir}/{file}"):
+            assert node.is_running(), node.output()
+        node.kill()
+        with node:
+            turns = Turns(node.call)
+            turns.add()
+            turns.expect_all()
+
+
+@check
 def a_damaged_store_is_kept_if_nothing_can_replace_it():
     with Node(**SMALL) as node:
         turns = Turns(node.call)

@@ -66,19 +66,28 @@ bool is_missing(const std::string& path) {
   return !found && found.error().is_not_found();
 }
 
-// Refuses a data directory that was made for another node id. Under a new id, the node would not
-// know the votes in it for its own, and could vote twice.
-Outcome<> check_owner(const std::string& dir, uint64_t id) {
+// Follows the id until the node has once got as far as to promise anything to anybody.
+constexpr std::string_view kFirstStart = " starting for the first time";
+
+Outcome<> write_owner(const std::string& dir, uint64_t id, std::string_view remark = {}) {
   const std::string path = owner_path(dir);
-  FileSystem& files = FileSystem::real();
-  const IoResult<Bytes> stored = files.read_file(path, 32);
+  return in_context(opening(path), FileSystem::real().replace_file(
+                                       path, path + ".tmp", fmt::format("{}{}\n", id, remark)));
+}
+
+// Returns whether the node is new. Refuses a data directory that was made for another node id:
+// under a new id, the node would not know the votes in it for its own, and could vote twice.
+Outcome<bool> check_owner(const std::string& dir, uint64_t id) {
+  const IoResult<Bytes> stored = FileSystem::real().read_file(owner_path(dir), 64);
   if (!stored && stored.error().is_not_found()) {
-    return in_context(opening(path),
-                      files.replace_file(path, path + ".tmp", fmt::format("{}\n", id)));
+    TRY(write_owner(dir, id, kFirstStart));
+    return true;
   }
-  const Bytes content = TRY(in_context(opening(path), stored));
-  const std::string_view owner = trim_white_space(content);
-  if (owner == std::to_string(id)) return {};
+  const Bytes content = TRY(in_context(opening(owner_path(dir)), stored));
+  std::string_view owner = trim_white_space(content);
+  const bool is_new = owner.ends_with(kFirstStart);
+  if (is_new) owner.remove_suffix(kFirstStart.size());
+  if (owner == std::to_string(id)) return is_new;
   return fail(Failure{fmt::format("{} belongs to node {}, and this is node {}", dir, owner, id)});
 }
 
@@ -188,15 +197,13 @@ Outcome<> open(Node& node) {
   std::vector<raft::NodeId> voters;
   for (const Peer& peer : cluster.peers) addresses.emplace(peer.id, peer.address);
   for (const auto& [id, address] : addresses) voters.push_back(id);
-  // The folder alone may be there, if an earlier start could not write.
-  const bool has_lost_log = !is_missing(owner_path(dir)) && is_missing(raft_dir(dir) + "/MANIFEST");
   TRY(make_private_dir(dir, "dod-raft"));
-  TRY(check_owner(dir, *cluster.node_id));
+  const bool is_new = TRY(check_owner(dir, *cluster.node_id));
   const std::shared_ptr<raft::ShardHost> host =
       TRY(in_context(opening_group(dir), raft::ShardHost::new_unserved(
                                              {.node = *cluster.node_id,
                                               .raft_dir = raft_dir(dir),
-                                              .has_lost_log = has_lost_log,
+                                              .has_promised = !is_new,
                                               .peers = std::move(addresses),
                                               .tls = node.tls,
                                               .gated_plaintext = cluster.has_gated_plaintext()})));
@@ -220,6 +227,7 @@ Outcome<> open(Node& node) {
   for (const pb::ShardInfo& shard : shards) {
     node.shards.push_back(TRY(opener.open(shard.shard_id)));
   }
+  if (is_new) TRY(write_owner(dir, *cluster.node_id));
 
   host->raft_transport_service()->add_to(node.routes);
   if (const auto allowed = cluster.check_peers_allowed(); !allowed) {

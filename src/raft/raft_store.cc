@@ -14,6 +14,13 @@ namespace kelbrant::raft {
 
 using rivize::SyncMode;
 
+namespace {
+
+// docs/groups.md shows the keys.
+bool is_hard_state_key(ByteView key) { return key.size() == 5 && key.back() == 0; }
+
+}  // namespace
+
 SyncMode sync_mode_from_env() {
   if (storage::unsafe_no_fsync()) {
     storage::warn_if_no_fsync("raft", /*existing=*/false);
@@ -35,7 +42,8 @@ core::HardState after_loss(const core::HardState& found) {
 }
 
 rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& dir,
-                                                           FileSystem& files, SyncMode sync_mode) {
+                                                           FileSystem& files, SyncMode sync_mode,
+                                                           bool has_promised) {
   const auto family = [&](storage::Tier tier) {
     rivize::ColumnFamilyConfig config;
     config.write_buffer_size = storage::MemoryBudget::global().write_buffer_for(tier);
@@ -60,19 +68,17 @@ rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& di
            sync_mode_name(log_mode), sync_mode_name(meta_mode), sync_mode_name(sync_mode));
   std::shared_ptr<RaftStore> store(
       new RaftStore(std::move(db), *families[0], *families[1], sync_mode));
-  if (store->db_.may_lack_commits()) {
+  if (!store->db_.may_lack_commits()) return store;
+  if (has_promised) {
     log_line(
         "raft store: the end of a log in {} is damaged, or a write was interrupted; entries and "
         "votes may be missing",
         dir);
     TRY(store->doubt_all_groups());
-    TRY(store->db_.settle());  // or the next start would find the damage again
   }
+  TRY(store->db_.settle());  // or the next start would find the damage again
   return store;
 }
-
-// docs/groups.md shows the keys.
-bool is_hard_state_key(ByteView key) { return key.size() == 5 && key.back() == 0; }
 
 rivize::Result<> RaftStore::doubt_all_groups() {
   rivize::Txn txn = begin();

@@ -28,10 +28,10 @@ inline constexpr GroupId kLostGroup = ~GroupId{0};
 class RaftStore {
  public:
   // The file system outlives the store. If its log is damaged, all groups are in doubt from then
-  // on.
+  // on, unless no other member can count on what they had promised.
   static rivize::Result<std::shared_ptr<RaftStore>> open(
       const std::string& dir, FileSystem& files = FileSystem::real(),
-      rivize::SyncMode sync_mode = sync_mode_from_env());
+      rivize::SyncMode sync_mode = sync_mode_from_env(), bool has_promised = true);
 
   // A group has one writer, so there are no conflicts to look for.
   rivize::Txn begin() const {

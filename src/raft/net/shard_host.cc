@@ -37,8 +37,11 @@ std::function<bool(const edge::Peer&)> peer_check(const HostOptions& options,
 }  // namespace
 
 Result<std::unique_ptr<ShardHost>> ShardHost::new_unserved(HostOptions options) {
-  auto store = RaftStore::open(options.raft_dir);
-  if (store && options.has_lost_log) {
+  const bool has_lost_log =
+      options.has_promised && !FileSystem::real().stat(options.raft_dir + "/MANIFEST");
+  auto store = RaftStore::open(options.raft_dir, FileSystem::real(), sync_mode_from_env(),
+                               options.has_promised);
+  if (store && has_lost_log) {
     log_line("raft store: {} is missing, with entries and votes of all groups", options.raft_dir);
     if (const auto noted = (*store)->doubt_all_groups(); !noted) store = fail(noted.error());
   }

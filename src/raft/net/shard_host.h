@@ -33,8 +33,8 @@ namespace kelbrant::raft {
 struct HostOptions {
   NodeId node = 0;
   std::string raft_dir;
-  // The node is not new, but its raft directory is.
-  bool has_lost_log = false;
+  // Others may count on votes and entries of this node, as it has started before.
+  bool has_promised = false;
   PeerDirectory::Addresses peers = {};  // may list the node itself
   std::shared_ptr<const NodeTls> tls = nullptr;
 

@@ -154,7 +154,7 @@ Result<std::optional<authz::Ed25519SigningKey>> ClusterConfig::custodian_signing
 Result<std::shared_ptr<const raft::NodeTls>> ClusterConfig::node_tls(
     const std::string& data_dir) const {
   if (!has_tls()) return nullptr;
-  raft::TlsResult<std::shared_ptr<const raft::NodeTls>> material;
+  raft::Outcome<std::shared_ptr<const raft::NodeTls>> material;
   if (const auto* manual = std::get_if<ManualTls>(&*tls)) {
     if (!manual->ca && !peers.empty()) {
       return fail(

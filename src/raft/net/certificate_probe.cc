@@ -4,6 +4,7 @@
 #include <memory>
 #include <string>
 
+#include <fmt/core.h>
 #include <openssl/err.h>
 #include <openssl/ssl.h>
 #include <poll.h>
@@ -31,12 +32,13 @@ void wait_for(BIO* connection) {
 
 }  // namespace
 
-TlsResult<std::vector<edge::Certificate>> fetch_presented_chain(const HostPort& peer,
-                                                                std::chrono::milliseconds timeout,
-                                                                const std::stop_token& stop) {
+Outcome<std::vector<edge::Certificate>> fetch_presented_chain(const HostPort& peer,
+                                                              std::chrono::milliseconds timeout,
+                                                              const std::stop_token& stop) {
   const auto deadline = steady_clock::now() + timeout;
   const auto failure = [&](std::string_view reason) {
-    return fail(TlsError::fetch(peer.label(), reason));
+    return fail(Failure{
+        fmt::format("tls: fetching the certificate presented by {}: {}", peer.label(), reason)});
   };
   ERR_clear_error();
   const edge::Owned<SSL_CTX, SSL_CTX_free> context(SSL_CTX_new(TLS_client_method()));

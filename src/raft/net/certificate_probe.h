@@ -14,8 +14,8 @@ namespace kelbrant::raft {
 
 // The server's own certificate first; at least one. Takes no longer than the timeout, apart from
 // looking up the host's name.
-TlsResult<std::vector<edge::Certificate>> fetch_presented_chain(const HostPort& peer,
-                                                                std::chrono::milliseconds timeout,
-                                                                const std::stop_token& stop);
+Outcome<std::vector<edge::Certificate>> fetch_presented_chain(const HostPort& peer,
+                                                              std::chrono::milliseconds timeout,
+                                                              const std::stop_token& stop);
 
 }  // namespace kelbrant::raft

@@ -17,58 +17,29 @@
 
 namespace kelbrant::raft {
 
-TlsResult<std::string> read_pem_file(const std::string& path) {
+Failure tls_file_failure(std::string_view operation, std::string_view path,
+                         std::string_view reason) {
+  return Failure{fmt::format("tls: {} {}: {}", operation, path, reason)};
+}
+
+Outcome<std::string> read_pem_file(const std::string& path) {
   IoResult<Bytes> text = FileSystem::real().read_file(path, kMaxPemSize);
-  if (!text) return fail(TlsError::io("read", path, text.error().message()));
-  if (!is_utf8(*text)) return fail(TlsError::io("read", path, "it is not UTF-8 text"));
+  if (!text) return fail(tls_file_failure("read", path, text.error().message()));
+  if (!is_utf8(*text)) return fail(tls_file_failure("read", path, "it is not UTF-8 text"));
   return std::move(*text);
 }
 
-TlsResult<> write_pem_file(const std::string& path, const std::string& text, mode_t mode) {
+Outcome<> write_pem_file(const std::string& path, const std::string& text, mode_t mode) {
   const auto written = replace_file_with_mode(path, text, mode);
-  if (!written) return fail(TlsError::io("write", path, written.error().message()));
+  if (!written) return fail(tls_file_failure("write", path, written.error().message()));
   return {};
 }
 
-TlsError TlsError::io(std::string_view operation, std::string_view path, std::string_view reason) {
-  return TlsError(fmt::format("tls: {} {}: {}", operation, path, reason));
-}
-
-TlsError TlsError::mint(std::string_view reason) {
-  return TlsError(fmt::format("tls: minting the node certificate failed: {}", reason));
-}
-
-TlsError TlsError::peer_address(std::string_view address) {
-  return TlsError(fmt::format("tls: peer address {} has no host:port", quoted_text(address)));
-}
-
-TlsError TlsError::no_pin(std::string_view peer, std::string_view path) {
-  return TlsError(
-      fmt::format("tls: no pinned certificate for peer {}; start with --tls-accept-first to pin it "
-                  "on first join, or pre-place its CA PEM at {}",
-                  peer, path));
-}
-
-TlsError TlsError::fetch(std::string_view peer, std::string_view reason) {
-  return TlsError(fmt::format("tls: fetching the certificate presented by {}: {}", peer, reason));
-}
-
-TlsError TlsError::trust_not_configured() {
-  return TlsError("tls: peer trust is not configured (manual TLS needs --tls-ca to verify peers)");
-}
-
-TlsError TlsError::untrusted(std::string_view peer, std::string_view reason,
-                             std::string_view pin_path) {
-  std::string text = fmt::format("tls: peer {} is not trusted: {}", peer, reason);
-  if (!pin_path.empty()) {
-    text += fmt::format("; if its certificate is new, put its CA PEM at {}", pin_path);
-  }
-  return TlsError(std::move(text));
-}
-
-TlsError TlsError::empty_ca() { return TlsError("tls: the CA file holds no certificate"); }
-
 namespace {
+
+Failure minting_failure(std::string_view reason) {
+  return Failure{fmt::format("tls: minting the node certificate failed: {}", reason)};
+}
 
 bool names_all(const std::string& cert_pem, const std::vector<std::string>& sans) {
   const auto certificates = edge::read_certificates(cert_pem);
@@ -78,22 +49,22 @@ bool names_all(const std::string& cert_pem, const std::vector<std::string>& sans
 }
 
 // Whoever trusts the CA trusts the new certificate too.
-TlsResult<std::string> reissue(const std::string& dir, const std::string& node_name,
-                               const std::vector<std::string>& sans) {
+Outcome<std::string> reissue(const std::string& dir, const std::string& node_name,
+                             const std::vector<std::string>& sans) {
   edge::MintedIdentity present;
   present.ca_cert_pem = TRY(read_pem_file(dir + "/ca.crt"));
   present.ca_key_pem = TRY(read_pem_file(dir + "/ca.key"));
   present.node_cert_pem = TRY(read_pem_file(dir + "/node.crt"));
   present.node_key_pem = TRY(read_pem_file(dir + "/node.key"));
   const auto issued = edge::reissue_certificate(present, node_name, sans);
-  if (!issued) return fail(TlsError::mint(issued.error()));
+  if (!issued) return fail(minting_failure(issued.error()));
   TRY(write_pem_file(dir + "/node.crt", *issued, 0644));
   return *issued;
 }
 
 }  // namespace
 
-TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
+Outcome<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
     const std::string& dir, const std::string& node_name, const std::vector<std::string>& sans,
     bool accept_first) {
   const std::string pin_dir = dir + "/peers";
@@ -101,7 +72,7 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
   const std::string node_cert = dir + "/node.crt", node_key = dir + "/node.key";
   FileSystem& files = FileSystem::real();
   if (const auto created = files.create_dirs(pin_dir); !created) {
-    return fail(TlsError::io("create", pin_dir, created.error().message()));
+    return fail(tls_file_failure("create", pin_dir, created.error().message()));
   }
   bool is_complete = true;
   for (const std::string& path : {ca_cert, node_cert, node_key}) {
@@ -109,20 +80,20 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
     if (found) continue;
     // Peers have pinned the node's CA, so a failing disk is no reason to mint a new one.
     if (!found.error().is_not_found()) {
-      return fail(TlsError::io("read", path, found.error().message()));
+      return fail(tls_file_failure("read", path, found.error().message()));
     }
     is_complete = false;
   }
   if (!is_complete) {
     const auto minted =
         edge::mint_identity(fmt::format("kelbrant auto CA ({})", node_name), node_name, sans);
-    if (!minted) return fail(TlsError::mint(minted.error()));
+    if (!minted) return fail(minting_failure(minted.error()));
     // The old keys are removed first, and the node's new key is written last: without it, the next
     // start mints everything anew, and so never mixes old and new files after a crash.
     (void)files.remove(node_key);
     (void)files.remove(ca_key);
     if (const auto synced = files.sync_dir(dir); !synced) {
-      return fail(TlsError::io("write", dir, synced.error().message()));
+      return fail(tls_file_failure("write", dir, synced.error().message()));
     }
     TRY(write_pem_file(ca_cert, minted->ca_cert_pem, 0644));
     TRY(write_pem_file(ca_key, minted->ca_key_pem, 0600));
@@ -144,8 +115,9 @@ TlsResult<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
                                          Pinned{pin_dir, accept_first});
 }
 
-TlsResult<std::shared_ptr<const NodeTls>> NodeTls::from_files(
-    const std::string& cert, const std::string& key, const std::optional<std::string>& ca) {
+Outcome<std::shared_ptr<const NodeTls>> NodeTls::from_files(const std::string& cert,
+                                                            const std::string& key,
+                                                            const std::optional<std::string>& ca) {
   NodeTls tls;
   tls.cert_chain_pem = TRY(read_pem_file(cert));
   tls.key_pem = TRY(read_pem_file(key));
@@ -188,7 +160,7 @@ std::vector<std::string> default_sans(const std::optional<std::string>& host,
   return sans;
 }
 
-TlsResult<HostPort> host_port(std::string_view address) {
+Outcome<HostPort> host_port(std::string_view address) {
   std::string_view rest = address;
   if (const size_t scheme = rest.find("://"); scheme != rest.npos) rest.remove_prefix(scheme + 3);
   while (rest.ends_with('/')) rest.remove_suffix(1);
@@ -199,7 +171,7 @@ TlsResult<HostPort> host_port(std::string_view address) {
     const auto port = parse_decimal<uint16_t>(rest.substr(end + (bracketed ? 2 : 1)));
     if (port) return HostPort{std::string(rest.substr(0, end)), *port};
   }
-  return fail(TlsError::peer_address(address));
+  return fail(Failure{fmt::format("tls: peer address {} has no host:port", quoted_text(address))});
 }
 
 std::string HostPort::label() const { return fmt::format("{}:{}", host, port); }

@@ -18,33 +18,13 @@
 #include "base/bytes.h"
 #include "base/result.h"
 #include "edge/server.h"
+#include "raft/error.h"
 #include "wire/client/channel.h"
 
 namespace kelbrant::raft {
 
-class TlsError {
- public:
-  static TlsError io(std::string_view operation, std::string_view path, std::string_view reason);
-  static TlsError mint(std::string_view reason);
-  static TlsError peer_address(std::string_view address);
-  static TlsError no_pin(std::string_view peer, std::string_view path);
-  static TlsError fetch(std::string_view peer, std::string_view reason);
-  static TlsError trust_not_configured();
-  static TlsError empty_ca();
-  // The path is that of the peer's pin, if there are pins.
-  static TlsError untrusted(std::string_view peer, std::string_view reason,
-                            std::string_view pin_path);
-
-  const std::string& message() const { return message_; }
-
- private:
-  explicit TlsError(std::string message) : message_(std::move(message)) {}
-
-  std::string message_;
-};
-
-template <typename T = void>
-using TlsResult = kelbrant::Result<T, TlsError>;
+Failure tls_file_failure(std::string_view operation, std::string_view path,
+                         std::string_view reason);
 
 // How the node verifies the peers that it dials.
 struct NotConfigured {};  // it cannot
@@ -60,13 +40,13 @@ using PeerTrust = std::variant<NotConfigured, CaPem, Pinned>;
 struct NodeTls {
   // Reads the material in `dir`, or mints it if any of it is missing. A certificate that lacks one
   // of the names is replaced by one that has it too, from the same CA.
-  static TlsResult<std::shared_ptr<const NodeTls>> load_or_mint_auto(
+  static Outcome<std::shared_ptr<const NodeTls>> load_or_mint_auto(
       const std::string& dir, const std::string& node_name, const std::vector<std::string>& sans,
       bool accept_first);
 
-  static TlsResult<std::shared_ptr<const NodeTls>> from_files(const std::string& cert,
-                                                              const std::string& key,
-                                                              const std::optional<std::string>& ca);
+  static Outcome<std::shared_ptr<const NodeTls>> from_files(const std::string& cert,
+                                                            const std::string& key,
+                                                            const std::optional<std::string>& ca);
 
   // With an operator's CA, every caller must show a certificate that it has issued. In auto mode
   // callers are asked for one, by which nodes know each other; clients need none.
@@ -101,14 +81,14 @@ struct HostPort {
 };
 
 // From "https://host:port/", with or without scheme and slash.
-TlsResult<HostPort> host_port(std::string_view address);
+Outcome<HostPort> host_port(std::string_view address);
 
 inline constexpr uint64_t kMaxPemSize = 1 << 20;
 
 // The PEM files of a TLS directory. A file is replaced in one durable step, so that no crash leaves
 // half a key, and is never readable to more than `mode` says.
-TlsResult<std::string> read_pem_file(const std::string& path);
-TlsResult<> write_pem_file(const std::string& path, const std::string& text, mode_t mode);
+Outcome<std::string> read_pem_file(const std::string& path);
+Outcome<> write_pem_file(const std::string& path, const std::string& text, mode_t mode);
 
 // "ab:cd:..." of the 32 bytes.
 std::string sha256_fingerprint(ByteView der);

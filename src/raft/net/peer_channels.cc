@@ -24,7 +24,7 @@ Outcome<wire::Channel> PeerChannels::message_channel(NodeId node, const std::str
 Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string& address,
                                                   wire::Channel Channels::* which,
                                                   std::chrono::milliseconds timeout) {
-  const TlsResult<HostPort> peer = host_port(address);
+  const Outcome<HostPort> peer = host_port(address);
   if (!peer) return fail(report(node, peer.error()));
   const std::string target = peer->target();
   const uint64_t pins = pins_ ? pins_->version() : 0;
@@ -63,34 +63,43 @@ const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string&
 }
 
 void PeerChannels::explain(NodeId node, const std::string& address, const wire::Status& failure) {
-  const TlsResult<HostPort> peer = host_port(address);
+  const Outcome<HostPort> peer = host_port(address);
   // With any other code, the peer has answered.
   const bool never_connected = failure.code == wire::StatusCode::kUnavailable;
   if (!peer || !never_connected || !failure.text.contains("certificate")) return;
   // In front of the reason, grpc++ names the address and each layer that has failed.
   const std::string_view text = failure.text;
   const std::string_view reason = text.substr(text.rfind(':') + 1);
-  report(node, TlsError::untrusted(peer->label(), trim_white_space(reason),
-                                   pins_ ? pins_->path_of(*peer) : ""));
+  std::string why =
+      fmt::format("tls: peer {} is not trusted: {}", peer->label(), trim_white_space(reason));
+  if (pins_) {
+    why += fmt::format("; if its certificate is new, put its CA PEM at {}", pins_->path_of(*peer));
+  }
+  report(node, Failure{std::move(why)});
 }
 
-std::optional<TlsResult<std::string>> PeerChannels::trusted_roots(
+std::optional<Outcome<std::string>> PeerChannels::trusted_roots(
     const HostPort& peer, std::chrono::milliseconds timeout) const {
   if (pins_) return pins_->root(peer, timeout);
   const auto* ca = std::get_if<CaPem>(&tls_->peer_trust);
-  if (ca == nullptr) return fail(TlsError::trust_not_configured());
+  if (ca == nullptr) {
+    return fail(
+        Failure{"tls: peer trust is not configured (manual TLS needs --tls-ca to verify peers)"});
+  }
   // With no root at all, the system's own would be trusted.
-  if (edge::read_certificates(ca->pem).empty()) return fail(TlsError::empty_ca());
+  if (edge::read_certificates(ca->pem).empty()) {
+    return fail(Failure{"tls: the CA file holds no certificate"});
+  }
   return ca->pem;
 }
 
 // Once for each peer and text: the same failure returns with every message.
-Failure PeerChannels::report(NodeId node, const TlsError& error) {
+Failure PeerChannels::report(NodeId node, Failure failure) {
   MutexLock lock(mutex_);
-  if (reported_.emplace(node, error.message()).second) {
-    log_line("kelbrant: cannot reach node {}: {}", node, error.message());
+  if (reported_.emplace(node, failure.text).second) {
+    log_line("kelbrant: cannot reach node {}: {}", node, failure.text);
   }
-  return Failure{error.message()};
+  return failure;
 }
 
 }  // namespace kelbrant::raft

@@ -60,11 +60,11 @@ class PeerChannels {
                                       std::chrono::milliseconds timeout);
   const Channels* find(NodeId node, const std::string& target, uint64_t pins) const
       REQUIRES(mutex_);
-  Failure report(NodeId node, const TlsError& error);
+  Failure report(NodeId node, Failure failure);
 
   // Nothing if the peer's certificate has not been fetched in time.
-  std::optional<TlsResult<std::string>> trusted_roots(const HostPort& peer,
-                                                      std::chrono::milliseconds timeout) const;
+  std::optional<Outcome<std::string>> trusted_roots(const HostPort& peer,
+                                                    std::chrono::milliseconds timeout) const;
 
   const std::shared_ptr<const NodeTls> tls_;
   const std::shared_ptr<PeerPins> pins_;

@@ -75,8 +75,8 @@ PeerPins::~PeerPins() {
   }
 }
 
-std::optional<TlsResult<std::string>> PeerPins::root(const HostPort& peer,
-                                                     std::chrono::milliseconds timeout) {
+std::optional<Outcome<std::string>> PeerPins::root(const HostPort& peer,
+                                                   std::chrono::milliseconds timeout) {
   const auto deadline = steady_clock::now() + timeout;
   MutexLock lock(mutex_);
   Search& search = search_for(peer);
@@ -94,7 +94,7 @@ PeerPins::Search& PeerPins::search_for(const HostPort& peer) {
   search.running = true;
   search.thread = Thread("tls-pin", [this, peer] {
     ignore_broken_pipes();
-    TlsResult<std::string> outcome = find(peer);
+    Outcome<std::string> outcome = find(peer);
     MutexLock lock(mutex_);
     const auto own = searches_.find(peer.label());
     if (own == searches_.end()) return;
@@ -133,18 +133,23 @@ std::string PeerPins::path_of(const HostPort& peer) const {
   return where_.pin_dir + '/' + pin_file_name(peer);
 }
 
-TlsResult<std::string> PeerPins::find(const HostPort& peer) const {
+Outcome<std::string> PeerPins::find(const HostPort& peer) const {
   const std::string path = path_of(peer);
   const IoResult<FileInfo> pinned = FileSystem::real().stat(path);
   if (pinned || !pinned.error().is_not_found()) {
     std::string pem = TRY(read_pem_file(path));
     // With no root at all, the system's own would be trusted.
     if (edge::read_certificates(pem).empty()) {
-      return fail(TlsError::io("read", path, "it holds no certificate"));
+      return fail(tls_file_failure("read", path, "it holds no certificate"));
     }
     return pem;
   }
-  if (!where_.accept_first) return fail(TlsError::no_pin(peer.label(), path));
+  if (!where_.accept_first) {
+    return fail(Failure{fmt::format(
+        "tls: no pinned certificate for peer {}; start with --tls-accept-first to pin it on first "
+        "join, or pre-place its CA PEM at {}",
+        peer.label(), path)});
+  }
 
   const auto chain = TRY(fetch_presented_chain(peer, kFetchTimeout, stop_.get_token()));
   const X509* const root = chain.back().get();

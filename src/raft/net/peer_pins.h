@@ -39,8 +39,7 @@ class PeerPins {
   ~PeerPins();
 
   // The pinned root in PEM. Nothing if the search for it has not ended in time.
-  std::optional<TlsResult<std::string>> root(const HostPort& peer,
-                                             std::chrono::milliseconds timeout);
+  std::optional<Outcome<std::string>> root(const HostPort& peer, std::chrono::milliseconds timeout);
 
   // Whether the caller has shown a certificate that the pinned root of some other node in the
   // directory has issued. It never waits. After a refusal the pins that are lacking are looked for,
@@ -54,7 +53,7 @@ class PeerPins {
 
  private:
   struct Search {
-    std::optional<TlsResult<std::string>> outcome;
+    std::optional<Outcome<std::string>> outcome;
     bool running = false;
     std::chrono::steady_clock::time_point again_at = {};
     Thread thread;
@@ -62,7 +61,7 @@ class PeerPins {
 
   Search& search_for(const HostPort& peer) REQUIRES(mutex_);
   void search_for_all() REQUIRES(mutex_);
-  TlsResult<std::string> find(const HostPort& peer) const;
+  Outcome<std::string> find(const HostPort& peer) const;
   std::vector<std::pair<HostPort, std::string>> known_roots() const REQUIRES(mutex_);
   uint64_t known_now() const { return peers_->version() + version_; }
   void look_for_changes();

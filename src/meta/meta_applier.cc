@@ -49,15 +49,16 @@ Outcome<> MetaApplier::on_applied_batch() {
 Outcome<> MetaApplier::advance_marker(const raft::SnapshotMeta& to) {
   AppliedMarker marker = AppliedMarker::of_entry(to.index, to.term);
   marker.membership = raft::encode(to.conf);
-  return in_context("advance the meta group's applied marker",
-                    graph::advance_applied_marker(*store_, kMetaShard, marker));
+  constexpr std::string_view kContext = "advance the meta group's applied marker";
+  TRY(in_context(kContext, graph::advance_applied_marker(*store_, kMetaShard, marker)));
+  return in_context(kContext, store_->sync());
 }
 
 Outcome<raft::RaftApplier::WriteImage> MetaApplier::open_snapshot() {
   return [view = store_->begin(), this](const std::string& path) mutable -> Outcome<> {
     TRY(in_context("spool the meta group's m_state into a snapshot image",
                    storage::spool_shard_to_file(*store_, view, kMetaShard, path, files_)));
-    return in_context("sync the state behind the image", store_->sync());
+    return {};
   };
 }
 

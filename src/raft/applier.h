@@ -38,6 +38,8 @@ class RaftApplier {
   virtual Outcome<> on_applied_batch() { return {}; }
 
   // Moves the marker forward over entries that are no commands, and stores the configuration there.
+  // That is durable when it returns: a member that loses its log must know who belongs to the
+  // group.
   virtual Outcome<> advance_marker(const SnapshotMeta& to) = 0;
 
   // Opens a view of the whole state, marker included, and returns a function that writes it to a

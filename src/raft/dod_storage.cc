@@ -312,7 +312,8 @@ auto DodStorage::last_before_gap(Index first) const -> Result<Index> {
 
 auto DodStorage::continues(LogId last_applied) const -> Result<bool> {
   const auto [index, term] = last_applied;
-  if (has_gap_ || index + 1 < cache_.first_index() || index > cache_.last_index()) return false;
+  if (has_gap_ || hard_state_.commit > cache_.last_index()) return false;
+  if (index + 1 < cache_.first_index() || index > cache_.last_index()) return false;
   if (cache_.term(index) != term) return false;
   return TRY(last_before_gap(std::max(index, cache_.first_index()))) == cache_.last_index();
 }

@@ -75,15 +75,16 @@ Outcome<Bytes> DataApplier::reject_committed(const AppliedMarker& marker, std::s
 Outcome<> DataApplier::advance_marker(const raft::SnapshotMeta& to) {
   AppliedMarker marker = AppliedMarker::of_entry(to.index, to.term);
   marker.membership = raft::encode(to.conf);
-  return in_context("advance the shard's applied marker",
-                    graph::advance_applied_marker(*store_, shard_, marker));
+  constexpr std::string_view kContext = "advance the shard's applied marker";
+  TRY(in_context(kContext, graph::advance_applied_marker(*store_, shard_, marker)));
+  return in_context(kContext, store_->sync());
 }
 
 Outcome<raft::RaftApplier::WriteImage> DataApplier::open_snapshot() {
   return [view = store_->begin(), this](const std::string& path) mutable -> Outcome<> {
     TRY(in_context("spool the shard's applied state to " + path,
                    storage::spool_shard_to_file(*store_, view, shard_, path, files_)));
-    return in_context("sync the state behind the image", store_->sync());
+    return {};
   };
 }
 

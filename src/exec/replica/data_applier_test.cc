@@ -97,12 +97,13 @@ TEST_F(DataApplierTest, CompletesIndexesWhenMadeAndAfterARestore) {
   EXPECT_EQ(pending_rows(), 1);
 
   ASSERT_OK(made->apply(entry(1)));
+  const uint64_t syncs = store_.shared()->wal_sync_count();
+  ASSERT_OK(made->advance_marker({{.voters = {1}}, 2, 1}));
+  EXPECT_GT(store_.shared()->wal_sync_count(), syncs);  // the log may be dropped now
   auto write_image = must(made->open_snapshot());
   const storage::ShardRows then = storage::shard_rows(store_, kTestShard);
-  ASSERT_OK(made->apply(entry(2)));
-  const uint64_t syncs = store_.shared()->wal_sync_count();
+  ASSERT_OK(made->apply(entry(3)));
   ASSERT_OK(write_image("/image"));
-  EXPECT_GT(store_.shared()->wal_sync_count(), syncs);  // the log may be dropped now
   ASSERT_OK(made->restore_from_file("/image"));
   EXPECT_EQ(storage::shard_rows(store_, kTestShard), then);
 }

@@ -83,6 +83,34 @@ TEST(Membership, AChangeThatLeavesNoVoterIsRefused) {
   EXPECT_EQ(group.node(0).last_index(), 1);
 }
 
+// One node becomes two or two become one, and the first loses its last writes. The second may not
+// have heard of the change.
+TEST(Membership, AChangeAtTheDamagedEndOfALogLeavesOneLeaderAndLosesNothing) {
+  const std::pair<size_t, Change> cases[] = {{1, {kAddVoter, 1}}, {2, {kRemove, 1}}};
+  for (const auto& [founders, change] : cases) {
+    for (size_t damage = 0; damage < 4 * 8; ++damage) {
+      Group group(2, founders);
+      group[0].keep_earlier();
+      group.write(0);
+      if (damage & 1) group.lose([](const Message& message) { return message.to == 1; });
+      (void)group.change(0, {change});
+      (void)group.propose(0);
+      group.settle();
+      group.heal();
+      if (!group[0].lose_writes(1 + damage / 4, /*with_state=*/damage & 2)) continue;
+      group.forgive_losses();
+      group.run(20 * kElectionTicks);
+      const auto leader = group.leader();
+      ASSERT_NE(leader, std::nullopt) << founders << " " << damage;
+      const Index written = group.write(*leader);
+      EXPECT_EQ(group.node(*leader).applied(), written) << founders << " " << damage;
+      for (const NodeId voter : group.node(*leader).conf_state().voters) {
+        EXPECT_EQ(group[voter].digest(), group[*leader].digest());
+      }
+    }
+  }
+}
+
 TEST(Membership, AJointConfigurationNeedsBothMajoritiesAndIsLeftByItself) {
   for (NodeId absent : {1, 2}) {
     Group group(3, 2);

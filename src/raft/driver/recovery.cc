@@ -53,8 +53,7 @@ Outcome<> restore_stored(const GroupParts& parts, const core::Snapshot& snapshot
 // The newest configuration that the log or the state knows; that of a new group if neither does.
 Result<ConfState> newest_conf(const GroupParts& parts, const DodStorage& storage) {
   ConfState conf = TRY(parts.applier->durable_marker()).conf;
-  if (conf.index < storage.conf_state().index) conf = storage.conf_state();
-  if (conf.voters.empty()) conf = storage.conf_state();
+  if (conf.voters.empty() || conf.index < storage.conf_state().index) conf = storage.conf_state();
   if (!conf.voters.empty()) return conf;
   // This node may never have had the group. If it did, its vote counts only if all vote, so the
   // peers cannot found a second one.

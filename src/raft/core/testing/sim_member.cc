@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <iterator>
+#include <ranges>
 #include <utility>
 
 #include "base/random.h"
@@ -227,6 +228,7 @@ bool SimMember::confirm() {
   if (auto entry = std::exchange(process_->change, std::nullopt)) {
     disk_.set_conf_state(must(node().apply_change(entry->index, *entry->change)));
     machine_.marker = {node().conf_state(), entry->index, entry->term};
+    for (Machine& earlier : earlier_ | std::views::values) earlier = machine_;  // is synced
   }
   node().advance_apply_to(process_->applied);
   publish();

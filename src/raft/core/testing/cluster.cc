@@ -66,6 +66,20 @@ void Cluster::forgive_losses() {
   const Index kept = checker_.committed_on(newest->disk());
   checker_.require(kept >= known, newest - members_.begin(), "no log has what is known");
   if (kept == checker_.committed()) return;
+
+  // Another log may still have more. It is given up only because its rival may have been committed
+  // in its place: a majority has that one, or may have lost it.
+  const auto has_next = [&](SimMember& member) {
+    return checker_.committed_on(member.disk()) > kept;
+  };
+  const Term rival = newest->disk().term(kept + 1).value_or(0);
+  const auto may_have_had_rival = [&](SimMember& member) {
+    return member.disk().is_in_doubt() || member.disk().term(kept + 1).value_or(0) == rival;
+  };
+  const size_t rivals = std::ranges::count_if(members_, may_have_had_rival);
+  checker_.require(std::ranges::none_of(members_, has_next) || rivals > members_.size() / 2,
+                   newest - members_.begin(), "no other entry can have been committed");
+
   checker_.forget_after(kept);
   network_.clear();
   for (SimMember& member : members_) {

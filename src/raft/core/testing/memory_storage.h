@@ -36,6 +36,7 @@ class MemoryStorage : public Storage {
   // Empties a log that lacks entries, and continues it behind this state, of which no snapshot is
   // kept.
   void start_anew(SnapshotMeta behind, Term highest);
+  bool is_in_doubt() { return *term(last()) <= state_.hard_state.doubt; }
   void put_in_doubt(Term highest) { state_.hard_state = after_loss(state_.hard_state, highest); }
   // Whether the log has a beginning that no snapshot stands for.
   bool lacks_snapshot() const { return base() > 0 && is_lost_; }

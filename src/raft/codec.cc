@@ -50,7 +50,6 @@ raftlog::ConfState to_record(const core::ConfState& conf) {
           .learners = conf.learners,
           .voters_outgoing = conf.voters_outgoing,
           .learners_next = conf.learners_next,
-          .auto_leave = conf.joint(),
           .index = conf.index};
 }
 
@@ -81,28 +80,19 @@ core::Snapshot from_record(raftlog::Snapshot record) {
           .data = std::move(record.data)};
 }
 
-raftlog::ConfChange to_record(const core::Change& change) {
-  return {.change_type = same_number<raftlog::ChangeType>(change.kind), .node_id = change.node};
-}
-
-Bytes encode_conf_change(core::EntryType type, const core::ConfChange& change) {
-  if (type == core::EntryType::kConfChange) return wire::encode(to_record(change.changes.at(0)));
-  raftlog::ConfChangeV2 record;
-  for (const core::Change& one : change.changes) record.changes.push_back(to_record(one));
-  if (change.founding) record.founding = to_record(*change.founding);
-  return wire::encode(record);
-}
-
-Outcome<core::ConfChange> decode_conf_change(core::EntryType type, ByteView data) {
-  raftlog::ConfChangeV2 record;
-  if (type == core::EntryType::kConfChange) {
-    record.changes = {
-        TRY(in_context("decode ConfChange", wire::decode<raftlog::ConfChange>(data)))};
-  } else {
-    record = TRY(in_context("decode ConfChangeV2", wire::decode<raftlog::ConfChangeV2>(data)));
+raftlog::ConfChange to_record(const core::ConfChange& change) {
+  raftlog::ConfChange record;
+  for (const core::Change& one : change.changes) {
+    record.changes.push_back(
+        {.change_type = same_number<raftlog::ChangeType>(one.kind), .node_id = one.node});
   }
+  if (change.founding) record.founding = to_record(*change.founding);
+  return record;
+}
+
+Outcome<core::ConfChange> from_record(raftlog::ConfChange record) {
   core::ConfChange change;
-  for (const raftlog::ConfChange& one : record.changes) {
+  for (const raftlog::Change& one : record.changes) {
     const auto kind = TRY(known<core::ChangeKind>(one.change_type, "change type"));
     change.changes.push_back({kind, one.node_id});
   }
@@ -111,18 +101,15 @@ Outcome<core::ConfChange> decode_conf_change(core::EntryType type, ByteView data
 }
 
 raftlog::Entry to_record(const core::Entry& entry) {
-  return {.entry_type = same_number<raftlog::EntryType>(entry.type),
-          .term = entry.term,
-          .index = entry.index,
-          .data = entry.is_change() ? encode_conf_change(entry.type, *entry.change)
-                                    : Bytes(entry.command())};
+  raftlog::Entry record{.term = entry.term, .index = entry.index, .data = Bytes(entry.command())};
+  if (entry.change) record.change = to_record(*entry.change);
+  return record;
 }
 
 Outcome<core::Entry> from_record(raftlog::Entry record) {
   core::Entry entry{.term = record.term, .index = record.index};
-  entry.type = TRY(known<core::EntryType>(record.entry_type, "entry type"));
-  if (entry.is_change()) {
-    auto change = TRY(decode_conf_change(entry.type, record.data));
+  if (record.change) {
+    auto change = TRY(from_record(std::move(*record.change)));
     entry.change = std::make_shared<const core::ConfChange>(std::move(change));
   } else if (!record.data.empty()) {
     entry.data = std::make_shared<const Bytes>(std::move(record.data));

@@ -34,6 +34,8 @@ struct Unreachable {
 
 // Requests, described at the methods of `RaftNode` that make them and wait.
 
+// Answered once the command is durable on a majority and applied here. An empty command is not
+// shown to the state machine, and has an empty reply.
 struct Propose {
   Bytes command;
   Reply<Applied> reply;

@@ -44,10 +44,6 @@ Result<std::shared_ptr<RaftNode>> RaftNode::spawn(GroupParts parts) {
   return node;
 }
 
-Result<Applied> RaftNode::propose_raw(Bytes command) const {
-  return ask<msg::Propose, Applied>(inbox_, std::move(command));
-}
-
 Result<Applied> RaftNode::propose_meta(const pb::MetaCommand& command) const {
   Awaited<Applied> answer;
   propose_meta(command, answer.reply());

@@ -69,9 +69,7 @@ class RaftNode {
   Index committed() const { return status_->committed(); }
   bool is_leader() const { return status_->is_leader(); }
 
-  // Answered once the command is durable on a majority and applied here. An empty command is not
-  // shown to the state machine, and has an empty reply.
-  Result<Applied> propose_raw(Bytes command) const;
+  // Answered once the command is durable on a majority and applied here.
   Result<Applied> propose_meta(const pb::MetaCommand& command) const;
   void propose_meta(const pb::MetaCommand& command, Reply<Applied> reply) const;
 

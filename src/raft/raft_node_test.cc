@@ -208,9 +208,8 @@ class RaftNodeTest : public testing::Test {
   std::shared_ptr<RaftNode> node_;
 };
 
-Entry change(LogId id, core::EntryType type, DodConfChange one) {
-  return {.type = type,
-          .term = id.term,
+Entry change(LogId id, DodConfChange one) {
+  return {.term = id.term,
           .index = id.index,
           .change = std::make_shared<const core::ConfChange>(core::ConfChange{{one}})};
 }
@@ -218,17 +217,17 @@ Entry change(LogId id, core::EntryType type, DodConfChange one) {
 TEST_F(RaftNodeTest, RefusesUntilItLeadsAndAfterItStopped) {
   ASSERT_OK(start());
   EXPECT_EQ(node_->shared_status().leader_id(), std::nullopt);
-  EXPECT_EQ(error_text(node_->propose_raw("a")), "not leader");
+  EXPECT_EQ(error_text(propose("a").wait()), "not leader");
   EXPECT_EQ(error_text(node_->propose_conf_change({ChangeKind::kAddLearner, 1})), "not leader");
   EXPECT_EQ(error_text(node_->read_index(20ms)), "linearizable read-index barrier timed out");
   EXPECT_EQ(must(node_->compact()), 0);
 
   lead();
   EXPECT_EQ(node_->shared_status().leader_id(), 0);
-  const Applied applied = must(node_->propose_raw("a"));
+  const Applied applied = must(propose("a").wait());
   EXPECT_EQ(std::tie(applied.reply, applied.index, applied.term), std::tuple("did a", 2, 1));
   EXPECT_EQ(node_->applied(), 2);
-  EXPECT_EQ(must(node_->propose_raw("")).reply, "");
+  EXPECT_EQ(must(propose("").wait()).reply, "");
   const pb::MetaCommand meta = pb::MetaCommand::bump_epoch({});
   EXPECT_EQ(must(node_->propose_meta(meta)).reply, "did " + wire::encode(meta));
   EXPECT_OK(node_->transfer_leader(9));
@@ -237,7 +236,7 @@ TEST_F(RaftNodeTest, RefusesUntilItLeadsAndAfterItStopped) {
   node_->stop_and_join();
   EXPECT_FALSE(node_->is_leader());
   EXPECT_EQ(node_->committed(), 4);
-  EXPECT_EQ(error_text(node_->propose_raw("b")), "raft driver stopped");
+  EXPECT_EQ(error_text(propose("b").wait()), "raft driver stopped");
   EXPECT_EQ(error_text(node_->inbox().send(msg::Stop{})), "raft driver stopped");
   EXPECT_EQ(notes_.calls, "abab");
 }
@@ -317,7 +316,7 @@ TEST_F(RaftNodeTest, SaysWhereItStandsAndWhatIsSlow) {
 TEST_F(RaftNodeTest, OneSyncAWriteAndNoneForTheCommitIndex) {
   lead();
   const uint64_t before = store_->wal_sync_count();
-  for (int i = 0; i < 20; ++i) ASSERT_OK(node_->propose_raw("a"));
+  for (int i = 0; i < 20; ++i) ASSERT_OK(propose("a").wait());
   stop();
   EXPECT_EQ(store_->wal_sync_count() - before, 20);
   EXPECT_EQ(must(DodStorage::open(store_, 3))->hard_state().commit, 20);
@@ -361,7 +360,7 @@ TEST_F(RaftNodeTest, NothingBehindAChangeIsAppliedUnlessItsConfigurationIsStored
 TEST_F(RaftNodeTest, AFailedLogWriteIsNeverAnsweredWithSuccess) {
   lead();
   disk_.fail_always(FaultFileSystem::on(FileOp::kSync));
-  EXPECT_EQ(error_text(node_->propose_raw("a")), "raft driver stopped");
+  EXPECT_EQ(error_text(propose("a").wait()), "raft driver stopped");
   EXPECT_FALSE(node_->is_leader());
   EXPECT_EQ(node_->shared_status().leader_id(), std::nullopt);
   stop();
@@ -383,15 +382,15 @@ TEST_F(RaftNodeTest, AFailedApplyAnswersEveryoneAndEndsTheLeadership) {
   EXPECT_EQ(error_text(behind.wait()), "raft: cannot apply");
   EXPECT_THAT(error_text(compacted.wait()), HasSubstr("apply thread gone"));
   ASSERT_OK(node_->campaign());
-  EXPECT_EQ(error_text(node_->propose_raw("c")), "not leader");
+  EXPECT_EQ(error_text(propose("c").wait()), "not leader");
   EXPECT_EQ(notes_.text, "h");
 }
 
 TEST_F(RaftNodeTest, NoMemberTakesACommandThatFitsNoMessage) {
   lead();
-  EXPECT_EQ(error_text(node_->propose_raw(Bytes(990, 'x'))),
+  EXPECT_EQ(error_text(propose(Bytes(990, 'x')).wait()),
             "proposal rejected before raft: command of 990 bytes exceeds the raft message limit");
-  EXPECT_OK(node_->propose_raw(Bytes(800, 'x')));
+  EXPECT_OK(propose(Bytes(800, 'x')).wait());
 }
 
 TEST_F(RaftNodeTest, ARunIsProposedInItsTermAndUpToTheFirstRefusal) {
@@ -412,16 +411,15 @@ TEST_F(RaftNodeTest, ARunIsProposedInItsTermAndUpToTheFirstRefusal) {
   EXPECT_THAT(propose_run(term + 1, {"a", "b"}), ElementsAre("not leader", "not leader"));
   EXPECT_THAT(propose_run(term, {"c", "d", Bytes(990, 'x'), "e"}),
               ElementsAre(kNoError, kNoError, HasSubstr("990 bytes"), HasSubstr("990 bytes")));
-  EXPECT_OK(node_->propose_raw("f"));
+  EXPECT_OK(propose("f").wait());
   EXPECT_EQ(notes_.text, "cdf");
 }
 
-TEST_F(RaftNodeTest, AFollowerAppliesOldFormChangesAndSkipsImpossibleOnes) {
+TEST_F(RaftNodeTest, AFollowerSkipsImpossibleChanges) {
   ASSERT_OK(start({1}));
   testing::internal::CaptureStderr();
   receive({},
-          {change({1, 1}, core::EntryType::kConfChangeV2, {ChangeKind::kRemove, 1}),
-           change({2, 1}, core::EntryType::kConfChange, {ChangeKind::kAddLearner, 0}),
+          {change({1, 1}, {ChangeKind::kRemove, 1}), change({2, 1}, {ChangeKind::kAddLearner, 0}),
            command({3, 1}, "a")},
           3);
   EXPECT_TRUE(eventually([&] { return node_->applied() == 3; }));
@@ -435,7 +433,7 @@ TEST_F(RaftNodeTest, AFollowerAppliesOldFormChangesAndSkipsImpossibleOnes) {
 
 TEST_F(RaftNodeTest, ARestartAppliesOnlyWhatIsBeyondTheMarker) {
   lead();
-  for (const char* text : {"a", "b", "c"}) ASSERT_OK(node_->propose_raw(text));
+  for (const char* text : {"a", "b", "c"}) ASSERT_OK(propose(text).wait());
   stop();
   notes_.marker = {3, 1};
   notes_.text = "ab";
@@ -454,7 +452,7 @@ TEST_F(RaftNodeTest, AMemberAloneGoesOnWithoutItsLog) {
   ASSERT_TRUE(eventually([&] { return node_->is_leader(); }));
   EXPECT_EQ(must(node_->conf_state()), notes_.conf);
   EXPECT_TRUE(must(node_->status()).is_member);
-  ASSERT_OK(node_->propose_raw("c"));
+  ASSERT_OK(propose("c").wait());
   EXPECT_EQ(notes_.text, "abc");
 }
 
@@ -479,7 +477,7 @@ TEST_F(RaftNodeTest, ALogThatDoesNotContinueTheStateStartsAnewBehindIt) {
 
 TEST_F(RaftNodeTest, RestoresAtTheStartOnlyIfTheMarkerIsBelowTheSnapshot) {
   lead();
-  ASSERT_OK(node_->propose_raw("a"));
+  ASSERT_OK(propose("a").wait());
   EXPECT_EQ(must(node_->compact()), 2);
   lead();
   EXPECT_EQ(must(node_->compact()), 3);
@@ -488,7 +486,7 @@ TEST_F(RaftNodeTest, RestoresAtTheStartOnlyIfTheMarkerIsBelowTheSnapshot) {
   lead();
   EXPECT_EQ(notes_.calls, "b");
 
-  ASSERT_OK(node_->propose_raw("b"));
+  ASSERT_OK(propose("b").wait());
   stop();
   notes_.marker = {};
   notes_.text = "half an import";
@@ -499,7 +497,7 @@ TEST_F(RaftNodeTest, RestoresAtTheStartOnlyIfTheMarkerIsBelowTheSnapshot) {
 
 TEST_F(RaftNodeTest, DoesNotStartOnAStateThatItCannotRebuild) {
   lead();
-  ASSERT_OK(node_->propose_raw("a"));
+  ASSERT_OK(propose("a").wait());
   ASSERT_OK(node_->compact());
   stop();
   notes_.marker = {};
@@ -536,6 +534,25 @@ TEST_F(RaftNodeTest, AMemberThatHasLostAllFoundsNoNewGroup) {
   ASSERT_OK(start({0, 1})) << "it may be new here, and the other one must agree";
 }
 
+// The power fails during the first write, of which the disk keeps the beginning.
+TEST_F(RaftNodeTest, AFirstStartMayBeCutOffAnywhere) {
+  ASSERT_OK(start());
+  const std::string path = "/raft/unified-wal-0.log";
+  const auto dead = disk_.copy_after_kill();
+  const Bytes log = must(dead->read_file(path, 1 << 20));
+  const size_t end = log.find_last_not_of('\0') + 1;
+  for (size_t length = 0; length < end; ++length) {
+    for (const bool has_promised : {false, true}) {
+      const auto left = dead->copy_after_kill();
+      must(left->replace_file(path, path + ".tmp", log.substr(0, length)));
+      store_ = must(RaftStore::open("/raft", *left, rivize::SyncMode::kFull, has_promised));
+      EXPECT_EQ(start().has_value(), !has_promised || length == 0) << length;
+      stop();
+      store_.reset();
+    }
+  }
+}
+
 TEST_F(RaftNodeTest, AGroupThatGetsNoThreadFailsToStart) {
   pthread_attr_t attributes;
   size_t usual = 0;
@@ -554,11 +571,11 @@ TEST_F(RaftNodeTest, AGroupThatGetsNoThreadFailsToStart) {
 
 TEST_F(RaftNodeTest, AFailedImageLeavesTheLogAsItWas) {
   lead();
-  ASSERT_OK(node_->propose_raw("a"));
+  ASSERT_OK(propose("a").wait());
   disk_.fail_once(FaultFileSystem::on(FileOp::kSync, ".tmp"));
   EXPECT_THAT(error_text(node_->compact()),
               testing::StartsWith("raft: stage snapshot: snapshot staging io: "));
-  ASSERT_OK(node_->propose_raw("b"));
+  ASSERT_OK(propose("b").wait());
   stop();
   EXPECT_EQ(must(must(DodStorage::open(store_, 3))->first_index()), 1);
 }

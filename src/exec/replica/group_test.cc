@@ -43,7 +43,6 @@ void append_changes(FileSystem& disk, std::vector<raft::core::Change> changes) {
   const auto store = must(raft::RaftStore::open("/node/raft", disk, rivize::SyncMode::kFull));
   const auto log = must(raft::DodStorage::open(store, kTestShard));
   const raft::Entry entry{
-      .type = raft::core::EntryType::kConfChangeV2,
       .term = log->hard_state().term,
       .index = must(log->last_index()) + 1,
       .change = std::make_shared<raft::core::ConfChange>(raft::core::ConfChange{changes})};

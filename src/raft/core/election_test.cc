@@ -10,10 +10,7 @@ using testing::IsEmpty;
 // Entry 2, which makes this node a voter.
 Entry addition_of(NodeId node) {
   const ConfChange change{{{ChangeKind::kAddVoter, node}}};
-  return {.type = EntryType::kConfChangeV2,
-          .term = 1,
-          .index = 2,
-          .change = std::make_shared<const ConfChange>(change)};
+  return {.term = 1, .index = 2, .change = std::make_shared<const ConfChange>(change)};
 }
 
 TEST(Election, PreVoteRaisesNoTerm) {
@@ -161,7 +158,7 @@ TEST(Election, TheFirstLeaderNeedsEveryVoterAndWritesTheConfiguration) {
   cluster.run(10 * kElectionTicks);
   ASSERT_NE(cluster.leader(), std::nullopt);
   Entry opening = must(cluster[2].disk().entries(1, 2, 0)).at(0);
-  EXPECT_EQ(opening.type, EntryType::kConfChangeV2);
+  ASSERT_TRUE(opening.is_change());
   EXPECT_THAT(opening.change->founding->voters, ElementsAre(0, 1, 2));
 }
 

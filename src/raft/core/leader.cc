@@ -94,8 +94,7 @@ Index Leader::append(Entry entry) {
 }
 
 Index Leader::append_change(ConfChange change) {
-  pending_change_ = append({.type = EntryType::kConfChangeV2,
-                            .change = std::make_shared<const ConfChange>(std::move(change))});
+  pending_change_ = append({.change = std::make_shared<const ConfChange>(std::move(change))});
   return pending_change_;
 }
 

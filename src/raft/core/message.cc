@@ -21,7 +21,6 @@ Result<> check_append(const Message& message) {
     if (entry.term < term || !is_log_position(index, entry.term, message)) {
       return malformed("terms of entries are out of order");
     }
-    if (entry.type > EntryType::kConfChangeV2) return malformed("unknown type of entry");
     term = entry.term;
   }
   return {};

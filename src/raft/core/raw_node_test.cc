@@ -161,7 +161,6 @@ TEST(RawNode, AnImpossibleMessageIsAnErrorAndLeavesTheLogAlone) {
       {{.type = kAppend, .entries = entries_from(2, {1})}, "entries are not consecutive"},
       {{.type = kAppend, .entries = entries_from(1, {2, 1})}, "terms of entries are out of order"},
       {{.type = kAppend, .entries = entries_from(1, {3})}, "terms of entries are out of order"},
-      {{.type = kAppend, .entries = {{EntryType{3}, 1, 1}}}, "unknown type of entry"},
       {{.type = kAppend, .entries = entries_from(1, {1, 1})}, "it contradicts a committed entry"},
       {{.type = kAppend, .index = 2, .log_term = 1}, "it contradicts a committed entry"},
       {{.type = kSnapshot}, "the snapshot is missing"},
@@ -215,12 +214,11 @@ Message odd_message(Random& random, const RawNode& node) {
         std::make_shared<Snapshot>(Snapshot{{conf(), message.index, message.log_term}});
   }
   for (Index index = message.index + 1; random.one_in(2); ++index) {
+    message.entries.push_back({.term = near(message.term), .index = index});
+    if (random.one_in(3)) continue;
     ConfChange change{{random.below(3), {ChangeKind(random.below(4)), random.below(4)}}};
     if (random.one_in(4)) change.founding = conf();
-    message.entries.push_back({.type = EntryType(random.below(3)),
-                               .term = near(message.term),
-                               .index = index,
-                               .change = std::make_shared<ConfChange>(change)});
+    message.entries.back().change = std::make_shared<ConfChange>(change);
   }
   return message;
 }

@@ -65,7 +65,7 @@ TEST(Replication, ALeaderCountsCopiesOnlyOfItsOwnTermsEntries) {
   EXPECT_EQ(leader.node.committed(), 0);
   leader.answer({.type = kAppendReply, .index = 3, .log_term = 2});
   ASSERT_EQ(leader.handed_out.size(), 3);
-  EXPECT_EQ(leader.handed_out[2].type, EntryType::kNormal);
+  EXPECT_FALSE(leader.handed_out[2].is_change());
   EXPECT_EQ(leader.handed_out[2].command(), "");
 }
 

@@ -69,21 +69,15 @@ struct ConfChange {
   bool operator==(const ConfChange&) const = default;
 };
 
-enum class EntryType : uint8_t {
-  kNormal = 0,
-  kConfChange = 1,  // the older form, of exactly one change: understood, never proposed
-  kConfChangeV2 = 2,
-};
-
-// Copying an entry shares its payload.
+// Holds a command, a membership change, or nothing if it opens a term. Copying an entry shares its
+// payload.
 struct Entry {
-  EntryType type = EntryType::kNormal;
   Term term = 0;
   Index index = 0;
-  std::shared_ptr<const Bytes> data = {};         // of a normal entry; null if it opens a term
-  std::shared_ptr<const ConfChange> change = {};  // of the other types
+  std::shared_ptr<const Bytes> data = {};
+  std::shared_ptr<const ConfChange> change = {};
 
-  bool is_change() const { return type != EntryType::kNormal; }
+  bool is_change() const { return change != nullptr; }
   ByteView command() const { return data ? ByteView(*data) : ByteView(); }
 
   // What the entry counts for in every byte limit: its command and an allowance for the rest.

@@ -116,16 +116,12 @@ struct ResolutionPlanItem {
 };
 
 struct ResolutionPlan {
-  std::string group_id;
-  bool filter_active = false;  // other scopes were searched too
   std::vector<ResolutionPlanItem> items;
   StageProvenance resolver;
 
   static constexpr std::string_view kName = "ResolutionPlan";
   static constexpr auto fields() {
-    return std::tuple(field("group_id", &ResolutionPlan::group_id),
-                      field("filter_active", &ResolutionPlan::filter_active),
-                      field("items", &ResolutionPlan::items),
+    return std::tuple(field("items", &ResolutionPlan::items),
                       field("resolver", &ResolutionPlan::resolver));
   }
 };
@@ -134,14 +130,12 @@ struct ResolvedEntity {
   Uuid16 uuid;
   std::string name;  // as the turn has it
   std::string entity_type;
-  bool subject = false;
   std::vector<uint32_t> windows;
 
   static constexpr std::string_view kName = "ResolvedEntity";
   static constexpr auto fields() {
     return std::tuple(field("uuid", &ResolvedEntity::uuid), field("name", &ResolvedEntity::name),
                       field("entity_type", &ResolvedEntity::entity_type),
-                      field("subject", &ResolvedEntity::subject),
                       field("windows", &ResolvedEntity::windows));
   }
 };
@@ -292,13 +286,11 @@ struct ElementVector {
 struct PersistPlan {
   std::vector<ElementVector> names;
   std::vector<ElementVector> facts;
-  std::string group_id;
   StageProvenance embedder;
 
   static constexpr std::string_view kName = "PersistPlan";
   static constexpr auto fields() {
     return std::tuple(field("names", &PersistPlan::names), field("facts", &PersistPlan::facts),
-                      field("group_id", &PersistPlan::group_id),
                       field("embedder", &PersistPlan::embedder));
   }
 };

@@ -72,7 +72,7 @@ Result<std::vector<Bytes>> plan_vectors(const StageTools& tools, Episodes episod
   for (const auto& [uuid, checkpoint] : episodes) {
     auto output = TRY(from_blob<InvalidatedBlob>(checkpoint.stage_output_blob));
     Candidates graph(tools.engine, checkpoint);
-    PersistPlan plan{.group_id = checkpoint.group_id, .embedder = embedder};
+    PersistPlan plan{.embedder = embedder};
     for (FactEdge& fact : output.new_edges) {
       TRY(graph.follow_merges(fact));
       plan.facts.push_back({.uuid = fact.uuid});

@@ -75,7 +75,9 @@ TEST(Template, RendersAsJinjaDoes) {
 import json, sys, jinja2
 given = json.load(sys.stdin)
 environment = jinja2.Environment(undefined=jinja2.StrictUndefined)
-environment.policies["json.dumps_kwargs"] = {"sort_keys": True, "ensure_ascii": False}
+def tojson(value):
+    return json.dumps(value, sort_keys=True, ensure_ascii=False).replace("<", "\\u003c")
+environment.filters["tojson"] = tojson
 def render(source):
     try:
         return environment.from_string(source).render(given["context"])

@@ -32,7 +32,8 @@ std::string python_float(double number) {
                      std::abs(power));
 }
 
-// As Python writes JSON, without the characters that HTML gives a meaning.
+// As Python writes JSON, but without `<`: no text can end the block of data that it stands in.
+// Everything else is left as it is, as small models do not understand "I don\u0027t".
 void append_json(std::string& out, const Json& value) {
   if (value.is_object() || value.is_array()) {
     out += value.is_object() ? '{' : '[';
@@ -50,8 +51,8 @@ void append_json(std::string& out, const Json& value) {
     out += python_float(value.get<double>());
   } else {
     for (const char c : to_text(value)) {
-      if (std::string_view("<>&'").contains(c)) {
-        out += fmt::format("\\u{:04x}", static_cast<int>(c));
+      if (c == '<') {
+        out += "\\u003c";
       } else {
         out += c;
       }

@@ -1,7 +1,7 @@
 // Prompt templates, in a part of the Jinja language: output, `if`, `for` with `loop`, `set`,
 // comments, white-space control, members and subscripts, comparisons, `and`, `or`, `not`, `in`,
 // `is defined`, `is none`, and the filters `length`, `join`, `default`, `upper`, `lower`, `trim`
-// and `tojson`. Anything else does not compile.
+// and `tojson`, which escapes only `<`. Anything else does not compile.
 //
 // Using an undefined value is an error. Values are never read as templates themselves. The time and
 // memory that a template can take are bounded.

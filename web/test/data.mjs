@@ -34,6 +34,9 @@ await inBrowser(async (page) => {
   await page.getByText("Page 2").waitFor();
   await note();
   equal([listed.size, await button("Next").isDisabled()], [given.turns, true]);
+  const isKept = (turn) =>
+    turn.includes("in its session alone") && turn.includes("not to be learned");
+  equal([...listed].some(isKept), true);
 
   // Nothing is deleted before its exact words are typed.
   const requests = [];

@@ -44,7 +44,7 @@ await inBrowser(async (page) => {
   await reach(page.getByRole("checkbox", { name: "stand-in-chat" }));
   await keys.press("Space");
   await press("Assign");
-  await page.getByText("none: this is off").nth(1).waitFor({ state: "hidden" });
+  await page.getByText("none: ").nth(1).waitFor({ state: "hidden" });
   await press("Choose the embedder");
   await type("Model", "stand-in-embed");
   await type("Length of its vectors", "256");

@@ -1,47 +1,41 @@
 // How turns are learned. That of a shard only the node knows that leads it.
 
 import type { CallOptions } from "@connectrpc/connect";
-import type {
-  MemoryOpInfo,
-  PipelineMemberBuild,
-  PipelineStatusInfo,
-} from "@schema/admin_inspect_pb";
+import type { PipelineMemberBuild, PipelineStatusInfo } from "@schema/admin_inspect_pb";
 import { time } from "../ui/format";
 import { inspect } from "./clients";
 import { usePoll, type Poll } from "./live";
 import { askAllNodes } from "./nodes";
 
-function askLeaders<T extends { shardId: number }>(
-  options: CallOptions,
+function useLeaders<T extends { shardId: number }>(
   ask: (options: CallOptions) => Promise<T[]>,
-): Promise<T[]> {
-  return askAllNodes(options, async (options, { leadsShards }) =>
-    (await ask(options)).filter(({ shardId }) => leadsShards.includes(shardId)),
+  key = "",
+): Poll<T[]> {
+  return usePoll(
+    3000,
+    (options) =>
+      askAllNodes(options, async (options, { leadsShards }) =>
+        (await ask(options)).filter(({ shardId }) => leadsShards.includes(shardId)),
+      ),
+    key,
   );
 }
 
 /** The models of each shard. */
-export function usePipelines(): Poll<PipelineStatusInfo[]> {
-  return usePoll(5000, (options) =>
-    askLeaders(
-      options,
-      async (options) => (await inspect.getPipelineStatus({ allShards: true }, options)).shards,
-    ),
+export const usePipelines = () =>
+  useLeaders(
+    async (options) => (await inspect.getPipelineStatus({ allShards: true }, options)).shards,
   );
-}
+
+/** Whether each shard has taken up the configuration of the models. */
+export const usePropagation = () =>
+  useLeaders(
+    async (options) => (await inspect.getConfigPropagation({ allShards: true }, options)).shards,
+  );
 
 /** The turns at work, and the first that wait; those of one group if it is named. */
-export function useOperations(groupId = ""): Poll<MemoryOpInfo[]> {
-  return usePoll(
-    3000,
-    (options) =>
-      askLeaders(
-        options,
-        async (options) => (await inspect.getMemoryOps({ groupId }, options)).ops,
-      ),
-    groupId,
-  );
-}
+export const useOperations = (groupId = "") =>
+  useLeaders(async (options) => (await inspect.getMemoryOps({ groupId }, options)).ops, groupId);
 
 /** Whether it can be asked, and answers as far as is known. */
 export const isReady = (member: PipelineMemberBuild) => member.ok && member.failingSinceUs === 0n;

@@ -57,7 +57,7 @@ function Pages({ group, shard }: { group: string; shard: string }) {
     `${shard}\n${uuid(pageToken)}\n${group}`,
   );
   const { names, hidden } = useNames(
-    page.data?.checkpoints.map((turn) => uuid(turn.episodeUuid)) ?? [],
+    page.data?.checkpoints.filter(isLearned).map((turn) => uuid(turn.episodeUuid)) ?? [],
     group,
   );
   return (
@@ -88,7 +88,9 @@ function Pages({ group, shard }: { group: string; shard: string }) {
                       <div className="excerpt">
                         {names.get(id)?.title ??
                           (!hidden && turn.state !== EnrichState.ENRICHED && (
-                            <span className="weak">not in the graph yet</span>
+                            <span className="weak">
+                              {isLearned(turn) ? "not in the graph yet" : "in its session alone"}
+                            </span>
                           ))}
                       </div>
                       <Id length={8}>{id}</Id>
@@ -138,6 +140,9 @@ function bySession(a: EnrichmentCheckpointInfo, b: EnrichmentCheckpointInfo) {
   return uuid(a.sessionUuid).localeCompare(uuid(b.sessionUuid)) || Number(a.seq - b.seq);
 }
 
+/** Whether it ever will be. */
+const isLearned = (turn: EnrichmentCheckpointInfo) => turn.enrichMode !== EnrichMode.DISABLED;
+
 function State({ of: turn }: { of: EnrichmentCheckpointInfo }) {
   const tone =
     turn.state === EnrichState.FAILED
@@ -147,7 +152,9 @@ function State({ of: turn }: { of: EnrichmentCheckpointInfo }) {
         : "neutral";
   return (
     <>
-      <Badge tone={tone}>{enumName(EnrichState, turn.state)}</Badge>
+      <Badge tone={tone}>
+        {isLearned(turn) ? enumName(EnrichState, turn.state) : "not to be learned"}
+      </Badge>
       {turn.lastError && <div>{turn.lastError}</div>}
       {turn.leaseWorker && (
         <div className="weak small">

@@ -21,6 +21,9 @@ const ROLES = [
   { role: "reranker", task: "judges what answers a question" },
 ];
 
+/** Without any one of these, turns wait. */
+const LEARNING = ["extractor", "reflexion", "resolver", "temporal", "invalidator"];
+
 // The reranker needs a model of another kind than the other roles.
 const RERANKER = "reranker";
 
@@ -58,7 +61,10 @@ export function Roles({ config, data }: { config: Poll<LlmConfig>; data: LlmConf
             label: "Model",
             show: ({ role }) => {
               const targets = data.assignments.filter((assignment) => assignment.role === role);
-              if (targets.length === 0) return <Badge tone="warn">none: this is off</Badge>;
+              if (targets.length === 0) {
+                const lost = LEARNING.includes(role) ? "nothing is learned" : "this is off";
+                return <Badge tone="warn">none: {lost}</Badge>;
+              }
               return targets.map((target) => (
                 <div key={target.providerId} className="row">
                   {label(target)}

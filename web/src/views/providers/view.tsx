@@ -1,5 +1,5 @@
-import { inspect, models } from "../../client/clients";
-import { outagesOf, usePipelines } from "../../client/learning";
+import { models } from "../../client/clients";
+import { outagesOf, usePipelines, usePropagation } from "../../client/learning";
 import { usePoll } from "../../client/live";
 import { ago, count } from "../../ui/format";
 import { Badge, Card, Loaded, Notice, ViewHead } from "../../ui/parts";
@@ -40,17 +40,15 @@ export default function ProvidersView() {
 
 /** Whether a change has reached the shards. */
 function Propagation() {
-  const shards = usePoll(INTERVAL, (options) =>
-    inspect.getConfigPropagation({ allShards: true }, options),
-  );
+  const shards = usePropagation();
   return (
     <Card title="What the shards work with">
       <Loaded poll={shards}>
-        {(list) => (
+        {(shards) => (
           <Table
             name="providers.propagation"
             label="What the shards work with"
-            rows={list.shards}
+            rows={shards}
             rowKey={(shard) => shard.shardId}
             sort="Shard"
             columns={[

@@ -87,8 +87,9 @@ class Candidates {
 
   // The entity's name, or its uuid if it has none any more.
   Result<std::string> name_of(const Uuid16& entity);
-  // Gives the fact the ends that it has now: its entities may have been merged.
-  Result<> follow_merges(FactEdge& fact);
+  // What became of a fact that the turn has said: its entities may have been merged, and what
+  // others had said before may have ended and be a fact of its own.
+  Result<> follow(FactEdge& fact, const Uuid16& episode);
   Result<std::optional<pb::EdgeRecord>> fact(const Uuid16& uuid);
   Result<std::vector<float>> fact_vector(const Uuid16& uuid);
 

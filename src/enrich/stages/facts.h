@@ -19,6 +19,7 @@
 #include <cstdint>
 #include <limits>
 #include <map>
+#include <optional>
 #include <set>
 #include <string>
 #include <string_view>
@@ -81,7 +82,9 @@ Result<bool> join(GraphChanges& changes, const Uuid16& fact, const Uuid16& known
 Result<> join_equal(GraphChanges& changes, const std::set<Uuid16>& facts,
                     const std::set<Uuid16>& losers, const Uuid16& winner);
 
-// Makes a fact untrue, or over, because of another one.
-Result<> end_fact(GraphChanges& changes, const Uuid16& fact, const Uuid16& by, bool is_untrue);
+// Makes a fact untrue, or over, because of another one. What was said again after that end becomes
+// a fact of its own, which is returned.
+Result<std::optional<Uuid16>> end_fact(GraphChanges& changes, const Uuid16& fact, const Uuid16& by,
+                                       bool is_untrue);
 
 }  // namespace kelbrant::enrich

@@ -198,7 +198,7 @@ Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools
     extracted.push_back(TRY(from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob)));
     Candidates graph(tools.engine, checkpoint);
     for (FactEdge& fact : extracted.back().edges) {
-      TRY(graph.follow_merges(fact));
+      TRY(graph.follow(fact, uuid));
       texts.push_back(fact.fact);
     }
   }
@@ -234,6 +234,9 @@ Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episod
                                            const InvalidatedBlob& plan) {
   Candidates graph(tools.engine, episode.second);
   for (size_t i = 0; i < plan.new_edges.size() && i < plan.vectors.size(); ++i) {
+    FactEdge fact = plan.new_edges[i];
+    TRY(graph.follow(fact, episode.first));
+    if (fact.uuid != plan.new_edges[i].uuid) return true;
     const auto related = TRY(known_beside(graph, tools, plan.new_edges, i, plan.vectors[i]));
     for (const pb::EdgeRecord& found : related.nearest) {
       if (!std::ranges::binary_search(plan.candidates_seen, uuid_of(found))) return true;
@@ -267,8 +270,9 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 
 }  // namespace
 
-Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
-  std::map<Uuid16, Uuid16> joined;
+Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
+                                  InvalidatedBlob plan) {
+  std::map<Uuid16, Uuid16> joined;  // and split
   const auto now = [&](Uuid16 fact) {
     for (auto next = joined.find(fact); next != joined.end(); next = joined.find(fact)) {
       fact = next->second;
@@ -287,7 +291,12 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan) {
     const bool is_late = loser == &*fact;
     if (!loser || (is_late && is_consequence)) return {};
     const pb::EdgeRecord& winner = is_late ? *known : *fact;
-    TRY(end_fact(changes, uuid_of(*loser), uuid_of(winner), judgement.is_untrue));
+    const auto later =
+        TRY(end_fact(changes, uuid_of(*loser), uuid_of(winner), judgement.is_untrue));
+    if (!is_late || !later) return {};
+    // What the turn says further on is about the part that holds its own words.
+    const auto part = TRY(changes.any_edge(*later));
+    if (part && std::ranges::count(part->episodes, episode.view())) joined[judgement.fact] = *later;
     return {};
   };
   for (const Judgement& judgement : plan.invalidations) TRY(apply(judgement, false));

@@ -74,7 +74,7 @@ Result<std::vector<Bytes>> plan_vectors(const StageTools& tools, Episodes episod
     Candidates graph(tools.engine, checkpoint);
     PersistPlan plan{.embedder = embedder};
     for (FactEdge& fact : output.new_edges) {
-      TRY(graph.follow_merges(fact));
+      TRY(graph.follow(fact, uuid));
       plan.facts.push_back({.uuid = fact.uuid});
       texts.push_back(fact.fact);
     }

@@ -75,7 +75,8 @@ Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, const Uuid16& epi
                                         FactsExtractedBlob extracted);
 Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& episode,
                                           TemporalExtractedBlob extracted);
-Result<InvalidatedBlob> end_facts(GraphChanges& changes, InvalidatedBlob plan);
+Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
+                                  InvalidatedBlob plan);
 Result<PersistPlan> write_vectors(GraphChanges& changes, PersistPlan plan);
 Result<> write_reviews(GraphChanges& changes, ByteView output);
 

@@ -173,7 +173,7 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
           to_blob(TRY(write_facts(changes, uuid, TRY(from_blob<TemporalExtractedBlob>(output)))));
       break;
     case pb::EnrichState::kInvalidated:
-      output = to_blob(TRY(end_facts(changes, TRY(from_blob<InvalidatedBlob>(output)))));
+      output = to_blob(TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)))));
       break;
     case pb::EnrichState::kCommitted:
       output = to_blob(TRY(write_vectors(changes, TRY(from_blob<PersistPlan>(output)))));

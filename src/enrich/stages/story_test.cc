@@ -296,6 +296,12 @@ TEST(Story, TellsTheSameInAnyOrderAndTwice) {
         {"to Graz", "over", "in Leipzig"},
         {"to Graz", "over", "to Vienna"}},
        {{"2025-05", {"in Leipzig"}}, {"2025-07", {"to Graz"}}}},
+      {"a date that changes twice",
+       {{"2025-01", "on Tuesday", {{"Kim", "AWAITS", "dentist"}}},
+        {"2025-02", "on Friday", {{"Kim", "AWAITS", "dentist"}}},
+        {"2025-03", "on Monday", {{"Kim", "AWAITS", "dentist"}}}},
+       {{"on Friday", "untrue", "on Tuesday"}, {"on Monday", "untrue", "on Friday"}},
+       {{"2025-04", {"on Monday"}}}},
       {"an old habit that gave way to a new one, in one turn",
        {{"2024", "coffee", {{"Bob", "DRINKS", "coffee"}}},
         {"2025",
@@ -383,6 +389,23 @@ TEST(Story, DoesNotEndAHomeByAMoveThatItRefutes) {
   EXPECT_THAT(shard.facts_as_of("2025-07"), ElementsAre("Ida LIVES_IN Leipzig"));
 }
 
+// Two turns say one sentence, and before they are judged, a third one shows that they speak of two
+// times.
+TEST(Story, JudgesBothPartsOfWhatHasEndedMeanwhile) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  shard.model().know("in Oslo", {{"Ida", "LIVES_IN", "Oslo"}});
+  shard.model().know("to Lima", {{"Ida", "LIVES_IN", "Lima", "2021"}});
+  shard.model().know("to Bonn", {{"Ida", "LIVES_IN", "Bonn", "2024"}});
+  shard.tell("2024-06", "to Bonn");
+  std::vector<Episode> turns{shard.add("2020", "in Oslo"), shard.add("2023", "in Oslo")};
+  shard.advance(turns, pb::EnrichState::kTemporalExtracted);
+  shard.tell("2021-06", "to Lima");
+  shard.advance(turns);
+  EXPECT_THAT(shard.facts_as_of("2023-06"), ElementsAre("Ida LIVES_IN Oslo"));
+  EXPECT_THAT(shard.facts(), ElementsAre("Ida LIVES_IN Bonn"));
+}
+
 TEST(Story, EndsAllThatWasSaidOfAHome) {
   EnrichedShard shard;
   shard.model().replace("LIVES_IN");
@@ -407,8 +430,9 @@ TEST(Story, LeavesOpenWhatSomebodyHasOpenedAgain) {
   shard.model().know("off", {{"Ada", "REJECTS", "Lisbon"}});
   shard.model().judge("off", "untrue", "Lisbon; I moved");
   shard.tell("2024-03", "off");
-  shard.model().know("on", {{"Ada", "PRAISES", "Lisbon"}});
+  shard.model().know("on", {{"Ada", "ENJOYS", "Lisbon"}});
   shard.model().judge("on", "untrue", "off");
+  shard.model().judge("on", "same", "Lisbon; I moved");
   shard.tell("2024-04", "on");
   EXPECT_THAT(shard.facts(), Contains("Ada LIVES_IN Berlin"));
   EXPECT_THAT(shard.facts(), Contains("Ada LIVES_IN Lisbon"));

@@ -23,6 +23,7 @@
 #include "raft_disk_workload.h"
 #include "raft_workload.h"
 #include "storage/key.h"
+#include "wire/codec.h"
 
 namespace kelbrant::bench {
 namespace {
@@ -79,7 +80,7 @@ std::pair<double, double> catch_up(const std::string& dir) {
     if (i % 5000 == 0) {
       group.write();
     } else {
-      group.node(0).inbox().post(raft::msg::Propose{wire::encode(kCommand), {}});
+      group.node(0).inbox().post(raft::msg::Propose{wire::encode(exec::command(kText)), {}});
     }
   }
   const auto reach = [&](raft::Index index) {

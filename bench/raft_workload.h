@@ -16,7 +16,6 @@
 #include "base/testing/test.h"
 #include "base/threads/thread.h"
 #include "exec/replica/testing/replica.h"
-#include "wire/codec.h"
 #include "workloads.h"
 
 namespace kelbrant::bench {
@@ -26,7 +25,7 @@ using std::chrono::steady_clock;
 inline constexpr std::chrono::milliseconds kRoundTime{80};
 
 // 100 bytes once it is encoded.
-inline const pb::EffectsBatch kCommand = exec::command(std::string(96, 'c'));
+inline const std::string kText(96, 'c');
 
 // Node 0 leads; heartbeats come as on a real node, and no election does.
 class Group {
@@ -47,7 +46,7 @@ class Group {
 
   raft::MemoryNetwork& network() { return network_; }
   raft::RaftNode& node(raft::NodeId id) { return members_[id].node(); }
-  void write() { must(node(0).propose_raw(wire::encode(kCommand))); }
+  void write() { must(members_[0].write(kText)); }
 
  private:
   raft::MemoryNetwork network_;

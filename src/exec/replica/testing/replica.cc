@@ -30,7 +30,9 @@ Replica::~Replica() {
 }
 
 raft::Result<raft::Applied> Replica::write(std::string text) const {
-  return node_->propose_raw(wire::encode(command(std::move(text))));
+  raft::Awaited<raft::Applied> answer;
+  node_->inbox().post(raft::msg::Propose{wire::encode(command(std::move(text))), answer.reply()});
+  return answer.wait();
 }
 
 }  // namespace kelbrant::exec

@@ -136,13 +136,12 @@ TEST_F(Authorize, EachBoundaryTakesBatchesOfItsOwnOrigin) {
   const auto batch = [](pb::WriteOrigin origin) {
     return pb::EffectsBatch{.shard_id = kShard, .write_origin = origin};
   };
-  const std::string_view refusal = "normal proposal boundary rejects privileged write origin: ";
   EXPECT_OK(preflight(batch(kNormal)));
-  EXPECT_EQ(error_text(preflight(batch(kPackInstall))), std::string(refusal) + "1");
+  EXPECT_EQ(error_text(preflight(batch(kPackInstall))),
+            "normal proposal boundary rejects privileged write origin: 1");
+  EXPECT_EQ(error_text(preflight(batch(pb::WriteOrigin{3}))), "unknown write origin: 3");
   EXPECT_EQ(error_text(preflight(batch(kNormal), kShard, kPackInstall)),
-            std::string(refusal) + "0");
-  EXPECT_EQ(error_text(preflight(batch(pb::WriteOrigin{3}), kShard, kPackCleanup)),
-            "unknown write origin: 3");
+            "invalid effects batch: write_origin is not that of the pack operation");
   EXPECT_EQ(error_text(preflight(batch(kNormal), 9)),
             "batch shard_id 7 does not match target shard 9");
 }

@@ -137,10 +137,11 @@ TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {
     const std::jthread script([&] {
       const WriteGate::ScriptHold hold(gate, "");
       EXPECT_TRUE(background.enters());
-      background.leave();
     });
     EXPECT_TRUE(background.waits());
     client.leave();
+    EXPECT_TRUE(background.enters());
+    background.leave();
   }
 }
 

@@ -5,7 +5,6 @@
 
 #include "base/testing/child_process.h"
 #include "base/testing/scoped_env.h"
-#include "exec/replica/effects_applier.h"
 #include "exec/replica/testing/test_group.h"
 #include "raft/codec.h"
 #include "storage/key.h"

@@ -292,7 +292,6 @@ Result<RelatedFacts> Candidates::related_facts(
     const std::vector<float> other = TRY(fact_vector(uuid));
     const float similarity =
         other.empty() ? 1 : index::cosine_similarity(vector, other).value_or(0);
-    if (kind == kOther && similarity < limits.min_similarity) continue;
     const bool has_ended = !holds_at(*known, now_us_);
     ranked.emplace_back(kind, has_ended, -similarity, *std::move(known));
   }

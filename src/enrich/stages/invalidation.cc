@@ -20,9 +20,9 @@ namespace {
 
 using Facts = std::vector<pb::EdgeRecord>;
 
+// However little a death and a habit sound alike, one ends the other.
 SearchLimits limits_of(const StageTools& tools) {
-  return {.count = tools.configuration.temporal.max_candidates,
-          .min_similarity = tools.configuration.temporal.min_similarity};
+  return {.count = tools.configuration.temporal.max_candidates, .min_similarity = -1};
 }
 
 // What a new fact may touch. Of its own turn that is what was said before of the same two, and what

@@ -53,7 +53,6 @@ struct ResolutionStage {
 struct TemporalStage {
   size_t earlier_turns = 8;
   size_t max_candidates = 8;
-  float min_similarity = 0.5F;  // of the facts' vectors
   uint32_t propagation_hops = 2;
 };
 

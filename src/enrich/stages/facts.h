@@ -9,7 +9,7 @@
 //    the one that began earlier or, if no start tells, was said earlier. It ends as the other
 //    begins.
 // 5. What is untrue holds at no time and ends nothing. So a fact remembers what has ended it, and
-//    goes on if that proves untrue.
+//    goes on if that proves untrue. One that was called untrue stays so until it is said again.
 //
 // This is worked out from the records alone: whatever the order in which turns are enriched, the
 // same facts hold.

@@ -180,11 +180,11 @@ void detach(const std::string& dir) {
   constexpr int kSmallHubs = 20;
   std::vector<Hub> small;
   for (int i = 0; i < kSmallHubs; ++i) small.emplace_back(shard, random, 1000);
-  const Hub large(shard, random, 100'000);
+  const Hub large(shard, random, 20'000);
   double time_at_small = 0;
   for (const Hub& hub : small) time_at_small += hub.time_detach();
-  print_growth(time_at_small / (kSmallHubs * 1000), large.time_detach() / 100'000,
-               "per edge, with 1,000 and 100,000");
+  print_growth(time_at_small / (kSmallHubs * 1000), large.time_detach() / 20'000,
+               "per edge, with 1,000 and 20,000");
 }
 
 // What others wait for while a client merges two entities, or deletes one with all that is known of

@@ -237,16 +237,15 @@ Result<RelatedFacts> Candidates::related_facts(
     FunctionRef<bool(const pb::EdgeRecord& known, bool is_about_same)> admits) {
   const auto source = fact.source.view();
   const auto target = fact.target.view();
-  enum Kind : uint8_t { kAboutSame, kOfRelation, kOther, kUnrelated };
+  enum Kind : uint8_t { kAboutSame, kOfRelation, kOfSource, kOfTarget, kUnrelated };
   const auto kind_of = [&](const pb::EdgeRecord& known) {
     const bool is_about_same = (known.src == source && known.dst == target) ||
                                (known.src == target && known.dst == source);
     if (known.edge_uuid == fact.uuid.view() || !admits(known, is_about_same)) return kUnrelated;
     if (is_about_same) return kAboutSame;
     if (known.src == source && known.name == fact.name) return kOfRelation;
-    const bool shares_entity =
-        known.src == source || known.dst == source || known.src == target || known.dst == target;
-    return shares_entity ? kOther : kUnrelated;
+    if (known.src == source || known.dst == source) return kOfSource;
+    return known.src == target || known.dst == target ? kOfTarget : kUnrelated;
   };
 
   std::set<Uuid16> found;
@@ -298,12 +297,16 @@ Result<RelatedFacts> Candidates::related_facts(
   std::ranges::stable_sort(ranked, {}, [](const auto& one) {
     return std::tuple(std::get<0>(one), std::get<1>(one), std::get<2>(one));
   });
+  // Each kind has places of its own: the people of a town must not crowd out what one of them did.
   RelatedFacts related;
-  size_t counts[] = {0, 0, 0};
+  size_t counts[] = {0, 0, 0, 0};
   for (auto& [kind, has_ended, distance, known] : ranked) {
-    if (kind == kOther && related.nearest.size() >= limits.count) break;
-    const bool fits = kind == kOther || ++counts[kind] <= kMostOfOneKind;
-    (fits ? related.nearest : related.others).push_back(std::move(known));
+    const bool is_close = kind == kAboutSame || kind == kOfRelation;
+    if (++counts[kind] <= (is_close ? kMostOfOneKind : limits.count)) {
+      related.nearest.push_back(std::move(known));
+    } else if (is_close) {
+      related.others.push_back(std::move(known));
+    }
   }
   return related;
 }

@@ -27,12 +27,12 @@ SearchLimits limits_of(const StageTools& tools) {
 
 // What a new fact may touch. Of its own turn that is what was said before of the same two, and what
 // has the same relation but another start: "I live in Bonn, and move to Graz in June."
-Result<RelatedFacts> known_beside(Candidates& graph, const StageTools& tools,
+Result<RelatedFacts> known_beside(Candidates& graph, const SearchLimits& limits,
                                   const std::vector<FactEdge>& new_facts, size_t place,
                                   const PackedVector& vector) {
   const auto fact = TRY(graph.fact(new_facts[place].uuid));
   return graph.related_facts(
-      new_facts[place], vector.values, limits_of(tools),
+      new_facts[place], vector.values, limits,
       [&](const pb::EdgeRecord& known, bool is_about_same) {
         const auto own = std::ranges::find(new_facts, uuid_of(known), &FactEdge::uuid);
         if (own == new_facts.end()) return true;
@@ -64,7 +64,8 @@ class Plan {
     for (size_t i = 0; i < output_.new_edges.size(); ++i) {
       auto fact = TRY(graph.fact(output_.new_edges[i].uuid));
       if (!fact) continue;
-      auto related = TRY(known_beside(graph, tools_, output_.new_edges, i, output_.vectors[i]));
+      auto related =
+          TRY(known_beside(graph, limits_of(tools_), output_.new_edges, i, output_.vectors[i]));
       for (const Facts* facts : {&related.nearest, &related.others}) {
         for (const pb::EdgeRecord& known : *facts) seen_.insert(uuid_of(known));
       }
@@ -237,7 +238,9 @@ Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episod
     FactEdge fact = plan.new_edges[i];
     TRY(graph.follow(fact, episode.first));
     if (fact.uuid != plan.new_edges[i].uuid) return true;
-    const auto related = TRY(known_beside(graph, tools, plan.new_edges, i, plan.vectors[i]));
+    // Turns write what they say before they look at the rest. So of two, one has seen the other,
+    // and only what is close has to be looked at again: a commit may have split it.
+    const auto related = TRY(known_beside(graph, {.count = 0}, plan.new_edges, i, plan.vectors[i]));
     for (const pb::EdgeRecord& found : related.nearest) {
       if (!std::ranges::binary_search(plan.candidates_seen, uuid_of(found))) return true;
     }

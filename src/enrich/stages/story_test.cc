@@ -406,6 +406,20 @@ TEST(Story, JudgesBothPartsOfWhatHasEndedMeanwhile) {
   EXPECT_THAT(shard.facts(), ElementsAre("Ida LIVES_IN Bonn"));
 }
 
+TEST(Story, EndsWhatSomebodyDidInATownOfMany) {
+  EnrichedShard shard;
+  const auto tell = [&](const std::string& text, const ScriptedFact& fact) {
+    shard.model().know(text, {fact});
+    shard.tell("2021", text);
+  };
+  tell("swims", {"Ida", "SWIMS_AT", "lido"});
+  for (int i = 0; i < 30; ++i)
+    tell(fmt::format("Home {}.", i), {fmt::format("p{}", i), "LIVES_IN", "Kiel"});
+  shard.model().judge("gone", "over", "swims");
+  tell("gone", {"Ida", "LEFT", "Kiel"});
+  EXPECT_THAT(shard.facts(), testing::Not(Contains("Ida SWIMS_AT lido")));
+}
+
 TEST(Story, EndsAllThatWasSaidOfAHome) {
   EnrichedShard shard;
   shard.model().replace("LIVES_IN");

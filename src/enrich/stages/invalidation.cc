@@ -275,16 +275,20 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 
 Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
                                   InvalidatedBlob plan) {
-  std::map<Uuid16, Uuid16> joined;  // and split
-  const auto now = [&](Uuid16 fact) {
-    for (auto next = joined.find(fact); next != joined.end(); next = joined.find(fact)) {
-      fact = next->second;
+  std::map<Uuid16, Uuid16> replaced;  // what was joined or split, by the fact that it is now
+  const auto now = [&](const Uuid16& fact) {
+    const auto found = replaced.find(fact);
+    return found == replaced.end() ? fact : found->second;
+  };
+  const auto replace = [&](const Uuid16& fact, const Uuid16& other) {
+    for (auto& [earlier, later] : replaced) {
+      if (later == fact) later = other;
     }
-    return fact;
+    replaced[fact] = other;
   };
   for (const auto& [fact, known] : plan.repetitions) {
     const Uuid16 other = now(known);
-    if (TRY(join(changes, fact, other))) joined[fact] = other;
+    if (TRY(join(changes, fact, other))) replace(fact, other);
   }
   const auto apply = [&](const Judgement& judgement, bool is_consequence) -> Result<> {
     const auto fact = TRY(changes.any_edge(now(judgement.fact)));
@@ -299,7 +303,7 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     if (!is_late || !later) return {};
     // What the turn says further on is about the part that holds its own words.
     const auto part = TRY(changes.any_edge(*later));
-    if (part && std::ranges::count(part->episodes, episode.view())) joined[judgement.fact] = *later;
+    if (part && std::ranges::count(part->episodes, episode.view())) replace(judgement.fact, *later);
     return {};
   };
   for (const Judgement& judgement : plan.invalidations) TRY(apply(judgement, false));

@@ -406,6 +406,28 @@ TEST(Story, JudgesBothPartsOfWhatHasEndedMeanwhile) {
   EXPECT_THAT(shard.facts(), ElementsAre("Ida LIVES_IN Bonn"));
 }
 
+// What was one fact, became two, and is one again, becomes two for another reason in the same
+// batch.
+TEST(Story, KeepsWhatIsJoinedAndSplitAtOnce) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  shard.model().know("in Oslo", {{"Ida", "LIVES_IN", "Oslo"}});
+  shard.model().know("to Lima", {{"Ida", "LIVES_IN", "Lima", "2021"}});
+  shard.model().know("called off", {{"Ida", "REJECTS", "Lima"}});
+  shard.model().know("to Bonn", {{"Ida", "LIVES_IN", "Bonn", "2022"}});
+  shard.model().judge("called off", "untrue", "to Lima");
+  shard.model().judge("in Oslo", "same", "in Oslo");
+  std::vector<Episode> turns{shard.add("2020", "in Oslo"), shard.add("2023", "in Oslo")};
+  shard.advance(turns, pb::EnrichState::kTemporalExtracted);
+  shard.tell("2021-06", "to Lima");
+  shard.tell("2021-07", "called off");
+  std::vector<Episode> move{shard.add("2022", "to Bonn")};
+  shard.advance(move, pb::EnrichState::kTemporalExtracted);
+  std::vector<Episode> last{turns[1]};
+  shard.advance(last);
+  EXPECT_THAT(shard.facts_as_of("2023-06"), Contains("Ida LIVES_IN Oslo"));
+}
+
 TEST(Story, EndsWhatSomebodyDidInATownOfMany) {
   EnrichedShard shard;
   const auto tell = [&](const std::string& text, const ScriptedFact& fact) {

@@ -379,7 +379,7 @@ def three_nodes_keep_their_word():
     hosts = [Host(id) for id in range(3)] if "NODES_ARE_HOSTS" in os.environ else None
     with Cluster(3, ports=hosts) as cluster:
         for shard, counter in COUNTERS.items():
-            cluster.call("ExecuteCypher", repeatable=True,
+            cluster.call("ExecuteCypher",
                          query="CREATE (:Hub {uuid: $uuid, group_id: $group_id, notes: 0})",
                          params=struct(uuid=counter, group_id=group_on(shard, len(SHARDS))))
         groups = [Agents(cluster, shard, seed) for shard in SHARDS]

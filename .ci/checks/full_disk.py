@@ -66,7 +66,7 @@ def fill_one_of_three():
         full = cluster.nodes[2]
 
         def add(number):
-            cluster.call("ExecuteCypher", repeatable=True, request_id=b"%d" % number,
+            cluster.call("ExecuteCypher",
                          query="CREATE (:Note {uuid: $uuid, group_id: $group_id, text: $text})",
                          params=struct(group_id=group_on(1, 3), uuid=str(uuid.UUID(int=number + 1)),
                                        text=os.urandom(250_000).hex()))

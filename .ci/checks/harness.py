@@ -252,7 +252,11 @@ class Cluster:
     def call(self, method, repeatable=False, seconds=60, **fields):
         """Calls the node that serves the request, which the others name. It may take an election
         until there is one. A call that cannot be served is made again only if that does no harm:
-        if it was refused before anything was done, or is `repeatable`."""
+        if it was refused before anything was done, or is `repeatable`, as each script is under an
+        id."""
+        if method == "ExecuteCypher":
+            fields.setdefault("request_id", os.urandom(16))
+            repeatable = True
         deadline = time.monotonic() + seconds
         node = self.running()[0]
         while True:

@@ -98,7 +98,7 @@ def each_of_four_nodes_reads_what_is_new():
         cluster.join()
         for number, group in enumerate(GROUPS, 1):
             thing = struct(uuid=str(uuid4()), group_id=group)
-            cluster.call("ExecuteCypher", repeatable=True, params=thing,
+            cluster.call("ExecuteCypher", params=thing,
                          query="MERGE (t:Thing {uuid: $uuid, group_id: $group_id})")
             for node in cluster.nodes:
                 eventually(lambda: (row := count(node)) and row.values[0].int_value == number)

@@ -79,7 +79,8 @@ def a_wiped_group_is_gone_from_every_replica():
         gone, kept = itertools.islice(groups_on(1, 2), 2)
 
         def turns(group):
-            return len(cluster.call("GetSessionBuffer", group_id=group, session_id="s").items)
+            return len(cluster.call("GetSessionBuffer", repeatable=True, group_id=group,
+                                    session_id="s").items)
 
         remember(cluster.call, kept)
         for after_enrichment in (False, True):

@@ -56,9 +56,12 @@ Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statement
     WriteRun run(target, context);
     outcome = run_once(statements, run);
     context.overlay = {};
-    // Chunks that are committed already must not be repeated.
-    if (outcome || run.batches_applied() > 0) return {};
-    return fail(outcome.error());
+    if (outcome) return {};
+    if (run.batches_applied() == 0) return fail(outcome.error());
+    // Chunks that are committed already must not be repeated: neither here, nor by a caller whom the
+    // details of the error would send to another node.
+    outcome = fail(Error::unclear(outcome.error().code(), outcome.error().message()));
+    return {};
   }));
   if (outcome) outcome->memory = std::move(context.memory);
   return outcome;

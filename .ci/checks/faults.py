@@ -639,6 +639,11 @@ def a_damaged_store_is_kept_if_nothing_can_replace_it():
         expect(turns.statuses(), {grpc.StatusCode.OK, grpc.StatusCode.UNAVAILABLE})
         expect_end(node)
         assert "cannot be made anew" in node.output()
+
+        # Each start reads these.
+        node.kill()
+        damage("data/data-1/cf-enrichment/*.klog")
+        node.start()
         for _ in range(2):
             said = node.output().count("HEARTBEAT")
             expect(turns.statuses(), {grpc.StatusCode.OK, grpc.StatusCode.UNAVAILABLE})

@@ -5,6 +5,7 @@
 
 #include <fmt/core.h>
 
+#include "base/log.h"
 #include "graph/queues/pending.h"
 #include "raft/codec.h"
 #include "storage/snapshot/snapshot.h"
@@ -32,7 +33,17 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
     std::shared_ptr<graph::StateMachine> machine, FileSystem& files) {
   std::unique_ptr<DataApplier> applier(
       new DataApplier(std::move(store), shard, std::move(machine), files));
-  TRY(applier->rebuild_pending());  // the last process may have died right after an import
+  // The last process may have died right after an import.
+  const auto rebuilt = applier->rebuild_pending();
+  if (rebuilt) return applier;
+  // A store that was opened although it is known to be damaged cannot be made anew, and still
+  // serves all that it can read.
+  const storage::Store& opened = *applier->store_;
+  if (opened.has_new_damage() || !storage::Store::is_damaged(opened.dir(), files)) {
+    return fail(rebuilt.error());
+  }
+  log_line("{}: {}; turns may wait that enrichment does not find", opened.dir(),
+           rebuilt.error().text);
   return applier;
 }
 

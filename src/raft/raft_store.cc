@@ -69,15 +69,22 @@ rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& di
   std::shared_ptr<RaftStore> store(
       new RaftStore(std::move(db), *families[0], *families[1], sync_mode));
   if (!store->db_.may_lack_commits()) return store;
-  if (has_promised) {
-    log_line(
-        "raft store: the end of a log in {} is damaged, or a write was interrupted; entries and "
-        "votes may be missing",
-        dir);
-    TRY(store->doubt_all_groups());
-  }
+  log_line(
+      "raft store: the end of a log in {} is damaged, or a write was interrupted; entries and "
+      "votes "
+      "may be missing",
+      dir);
+  if (has_promised) TRY(store->doubt_all_groups());
   TRY(store->db_.settle());  // or the next start would find the damage again
   return store;
+}
+
+rivize::Result<bool> RaftStore::is_empty() const {
+  rivize::Txn txn = begin();
+  rivize::Iterator row = txn.new_iterator(meta_);
+  row.seek_to_first();
+  TRY(row.status());
+  return !row.valid();
 }
 
 rivize::Result<> RaftStore::doubt_all_groups() {

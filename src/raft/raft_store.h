@@ -44,6 +44,9 @@ class RaftStore {
   // In `Interval` mode, makes all commits so far durable now. Used for what only this node has.
   rivize::Result<> sync_now();
 
+  // Whether no group has ever stored anything here.
+  rivize::Result<bool> is_empty() const;
+
   // Entries and votes of all groups may be missing.
   rivize::Result<> doubt_all_groups();
 

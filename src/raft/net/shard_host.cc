@@ -34,24 +34,28 @@ std::function<bool(const edge::Peer&)> peer_check(const HostOptions& options,
   return [certificates](const edge::Peer& caller) { return certificates->knows(caller); };
 }
 
+rivize::Result<std::shared_ptr<RaftStore>> open_store(const HostOptions& options) {
+  const std::string& dir = options.raft_dir;
+  auto store =
+      TRY(RaftStore::open(dir, FileSystem::real(), sync_mode_from_env(), options.has_promised));
+  // The files may be there: an earlier start that made them anew can have ended before this.
+  if (options.has_promised && TRY(store->is_empty())) {
+    log_line("raft store: {} has lost the entries and votes of all groups", dir);
+    TRY(store->doubt_all_groups());
+  }
+  return store;
+}
+
 }  // namespace
 
 Result<std::unique_ptr<ShardHost>> ShardHost::new_unserved(HostOptions options) {
-  const bool has_lost_log =
-      options.has_promised && !FileSystem::real().stat(options.raft_dir + "/MANIFEST");
-  auto store = RaftStore::open(options.raft_dir, FileSystem::real(), sync_mode_from_env(),
-                               options.has_promised);
-  if (store && has_lost_log) {
-    log_line("raft store: {} is missing, with entries and votes of all groups", options.raft_dir);
-    if (const auto noted = (*store)->doubt_all_groups(); !noted) store = fail(noted.error());
-  }
+  const auto store = open_store(options);
   if (!store) return fail(Error::storage("open dod store: " + store.error().message()));
   auto snapshots = SnapshotStore::open(options.raft_dir + "/snapshots");
   if (!snapshots) {
     return fail(Error::storage("open snapshot staging: " + snapshots.error().message()));
   }
-  return std::unique_ptr<ShardHost>(
-      new ShardHost(options, std::move(*store), std::move(*snapshots)));
+  return std::unique_ptr<ShardHost>(new ShardHost(options, *store, std::move(*snapshots)));
 }
 
 ShardHost::ShardHost(const HostOptions& options, std::shared_ptr<RaftStore> store,

@@ -455,14 +455,11 @@ TEST(EngineInAGroup, AScriptThatHasCommittedAPartSendsNobodyToTheNextLeader) {
   group.make_leader(0);
   const auto old = engine_on(group[0], {.router = std::make_shared<HandingOver>(group)});
   const auto uuid = [](int number) { return Value(storage::uuid_text(numbered_uuid(number))); };
-  const auto broken_off =
-      old->execute("UNWIND $uuids AS uuid CALL (uuid) { CREATE ({uuid: uuid}) } "
-                   "IN TRANSACTIONS OF 1 ROWS;"
-                   "CREATE ({uuid: $a})-[:R {uuid: $r}]->({uuid: $b})",
-                   {{"uuids", Value(Value::List{uuid(1)})},
-                    {"a", uuid(2)},
-                    {"r", uuid(3)},
-                    {"b", uuid(4)}});
+  const auto broken_off = old->execute(
+      "UNWIND $uuids AS uuid CALL (uuid) { CREATE ({uuid: uuid}) } "
+      "IN TRANSACTIONS OF 1 ROWS;"
+      "CREATE ({uuid: $a})-[:R {uuid: $r}]->({uuid: $b})",
+      {{"uuids", Value(Value::List{uuid(1)})}, {"a", uuid(2)}, {"r", uuid(3)}, {"b", uuid(4)}});
   ASSERT_FALSE(broken_off);
   EXPECT_THAT(broken_off.error().message(), StartsWith("not leader for the queried shard"));
   EXPECT_TRUE(broken_off.error().may_be_done());

@@ -466,12 +466,16 @@ def no_damaged_log_loses_a_confirmed_turn():
             for node in damaged, intact:
                 node.kill()
             damage_log(damaged, how)
+            if how is flip:
+                os.remove(f"{damaged.data_dir}/node-id")  # which makes no new node of it
             # These two are a majority, but only the third is sure to have all turns.
             waits = [says(node, f"before node {cluster.nodes.index(intact)} is up")
                      for node in (lagging, damaged)]
+            doubts = says(damaged, "entries and votes")
             for node in lagging, damaged:
                 node.launch()
             eventually(lambda: any(wait() for wait in waits))
+            assert doubts()
             intact.launch()
             for node in cluster.nodes:
                 node.wait()

@@ -80,8 +80,10 @@ Outcome<> write_owner(const std::string& dir, uint64_t id, std::string_view rema
 Outcome<bool> check_owner(const std::string& dir, uint64_t id) {
   const IoResult<Bytes> stored = FileSystem::real().read_file(owner_path(dir), 64);
   if (!stored && stored.error().is_not_found()) {
-    TRY(write_owner(dir, id, kFirstStart));
-    return true;
+    // The file is older than any log. If only the file is gone, others count on the node.
+    const bool is_new = is_missing(raft_dir(dir) + "/MANIFEST");
+    TRY(write_owner(dir, id, is_new ? kFirstStart : ""));
+    return is_new;
   }
   const Bytes content = TRY(in_context(opening(owner_path(dir)), stored));
   std::string_view owner = trim_white_space(content);

@@ -58,8 +58,8 @@ Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statement
     context.overlay = {};
     if (outcome) return {};
     if (run.batches_applied() == 0) return fail(outcome.error());
-    // Chunks that are committed already must not be repeated: neither here, nor by a caller whom the
-    // details of the error would send to another node.
+    // Chunks that are committed already must not be repeated: neither here, nor by a caller whom
+    // the details of the error would send to another node.
     outcome = fail(Error::unclear(outcome.error().code(), outcome.error().message()));
     return {};
   }));

@@ -35,8 +35,7 @@ class Error {
     kModel,    // a language model failed
 
     // This node cannot do it now.
-    kStorage,      // its disk or its key-value engine failed
-    kUnavailable,  // later it may
+    kUnavailable,  // its disk failed, or it knows no leader
     kNotLeader,    // another node leads the shard
   };
 
@@ -72,7 +71,7 @@ class Error {
   std::string_view answer() const { return answer_.empty() ? message_ : answer_; }
 
   // Whether the request is without fault, and the shard's next leader may well carry it out.
-  bool is_of_node() const { return code_ >= kStorage; }
+  bool is_of_node() const { return code_ >= kUnavailable; }
 
  private:
   Code code_;

@@ -29,7 +29,6 @@ StatusCode code_for(Error::Code code) {
       return StatusCode::kCancelled;
     case Error::kAborted:
       return StatusCode::kAborted;
-    case Error::kStorage:
     case Error::kUnavailable:
     case Error::kNotLeader:
       return StatusCode::kUnavailable;

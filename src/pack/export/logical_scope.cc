@@ -473,7 +473,7 @@ kelbrant::Result<PackContent> export_logical_scope(rivize::Txn& txn, const graph
   auto content = ScopeExport(txn, store, shard, group_id, selection).run();
   if (content) return content;
   const Error& why = content.error();
-  const bool is_of_store = why.code() == Error::kStorage || why.code() == Error::kDamaged;
+  const bool is_of_store = why.is_of_node() || why.code() == Error::kDamaged;
   return fail(is_of_store ? why.within("logical pack export") : why);
 }
 

@@ -66,19 +66,21 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
 
 TEST(Wipes, AreToldWhyTheLeaderRefusesThem) {
   const TestCluster cluster(3, 1);
-  const raft::NodeId leader = cluster.leader(1);
-  const storage::Store& store = cluster.engine(leader, 1)->store();
-  const storage::Uuid16 installed = numbered_uuid(1);
-  rivize::Txn txn = store.begin();
-  must(txn.put(store[storage::Cf::kPackIndex],
-               storage::keys::pack_record_key(1, 7, storage::ElementKind::kNode, installed), ""));
-  must(txn.commit());
-  for (const raft::NodeId distance : {0, 1}) {
-    const auto wiped = cluster[(leader + distance) % 3].proposer->propose_to_group(
-        1, {.shard_id = 1, .effects = {pb::Effect::wipe_group({})}});
-    ASSERT_FALSE(wiped);
-    EXPECT_EQ(wiped.error().code(), Error::kRejected);
-    EXPECT_THAT(wiped.error().message(), testing::HasSubstr("holds records of installed packs"));
+  const storage::Key installed =
+      storage::keys::pack_record_key(1, 7, storage::ElementKind::kNode, numbered_uuid(1));
+  for (const raft::NodeId id : {0, 1, 2}) {
+    const storage::Store& store = cluster.engine(id, 1)->store();
+    rivize::Txn txn = store.begin();
+    must(txn.put(store[storage::Cf::kPackIndex], installed, ""));
+    must(txn.commit());
+  }
+  for (const raft::NodeId id : {0, 1, 2}) {
+    EXPECT_TRUE(eventually([&] {  // the leader may change meanwhile
+      const auto wiped = cluster[id].proposer->propose_to_group(
+          1, {.shard_id = 1, .effects = {pb::Effect::wipe_group({})}});
+      return error_text(wiped).contains("holds records of installed packs") &&
+             wiped.error().code() == Error::kRejected;
+    }));
   }
 }
 

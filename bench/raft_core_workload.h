@@ -84,7 +84,7 @@ class RaftCoreGroup {
   static void apply(Member& member, const std::vector<raft::core::Entry>& entries) {
     for (const raft::core::Entry& entry : entries) {
       if (!entry.is_change()) continue;
-      member.storage.set_conf_state(sure(member.node.apply_change(entry.index, *entry.change)));
+      member.storage.set_conf_state(sure(member.node.apply_change(entry)));
     }
     if (!entries.empty()) member.node.advance_apply_to(entries.back().index);
   }

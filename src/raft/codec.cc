@@ -50,7 +50,8 @@ raftlog::ConfState to_record(const core::ConfState& conf) {
           .learners = conf.learners,
           .voters_outgoing = conf.voters_outgoing,
           .learners_next = conf.learners_next,
-          .index = conf.index};
+          .index = conf.index,
+          .term = conf.term};
 }
 
 core::ConfState from_record(raftlog::ConfState record) {
@@ -58,7 +59,8 @@ core::ConfState from_record(raftlog::ConfState record) {
           .learners = std::move(record.learners),
           .voters_outgoing = std::move(record.voters_outgoing),
           .learners_next = std::move(record.learners_next),
-          .index = record.index};
+          .index = record.index,
+          .term = record.term};
 }
 
 raftlog::SnapshotMetadata to_record(const core::SnapshotMeta& meta) {

@@ -333,12 +333,13 @@ TEST_F(RaftNodeTest, OneMembershipChangeAtATime) {
   EXPECT_TRUE(must(node_->conf_state()).learners.empty());
 
   notes_.release();
-  EXPECT_EQ(must(first.wait()), (ConfState{.voters = {0}, .learners = {1}, .index = 3}));
+  EXPECT_EQ(must(first.wait()), (ConfState{.voters = {0}, .learners = {1}, .index = 3, .term = 1}));
   EXPECT_THAT(error_text(node_->propose_conf_change({ChangeKind::kRemove, 0})),
               testing::StartsWith("raft: "));
 
   ASSERT_OK(start({0, 5, 6}));
-  EXPECT_EQ(must(node_->conf_state()), (ConfState{.voters = {0}, .learners = {1}, .index = 3}));
+  EXPECT_EQ(must(node_->conf_state()),
+            (ConfState{.voters = {0}, .learners = {1}, .index = 3, .term = 1}));
 }
 
 TEST_F(RaftNodeTest, NothingBehindAChangeIsAppliedUnlessItsConfigurationIsStored) {
@@ -423,7 +424,8 @@ TEST_F(RaftNodeTest, AFollowerSkipsImpossibleChanges) {
            command({3, 1}, "a")},
           3);
   EXPECT_TRUE(eventually([&] { return node_->applied() == 3; }));
-  EXPECT_EQ(must(node_->conf_state()), (ConfState{.voters = {1}, .learners = {0}, .index = 2}));
+  EXPECT_EQ(must(node_->conf_state()),
+            (ConfState{.voters = {1}, .learners = {0}, .index = 2, .term = 1}));
   stop();
   const std::string printed = testing::internal::GetCapturedStderr();
   EXPECT_THAT(printed,

@@ -214,13 +214,16 @@ TEST(Group, AJointConfigurationOutlivesAnImageAndAPowerCutAndIsLeftByTheNextLead
     std::erase_if(message.entries, [](const raft::Entry& entry) { return entry.index > 4; });
     return true;
   });
-  group.start_all(kThreePatient);
+  for (const NodeId id : {0, 1, 2, 3}) group.start(id, kThreePatient);
   ASSERT_OK(group[0].node().campaign());
-  const raft::ConfState joint{
-      .voters = {0, 3, 4}, .voters_outgoing = {0, 1, 2}, .learners_next = {2}, .index = 3};
+  const raft::ConfState joint{.voters = {0, 3, 4},
+                              .voters_outgoing = {0, 1, 2},
+                              .learners_next = {2},
+                              .index = 3,
+                              .term = 1};
   ASSERT_TRUE(conf_becomes(0, joint));
   ASSERT_EQ(must(group[0].node().compact()), 4);
-  for (const NodeId id : {3, 4}) group.start(id, kThreePatient);
+  group.start(4, kThreePatient);
   for (const NodeId id : {1, 2, 3, 4}) ASSERT_TRUE(conf_becomes(id, joint));
   for (const NodeId id : {0, 1, 2, 3, 4}) group.cut_power(id);
   group.network().set_filter(nullptr);
@@ -236,7 +239,9 @@ TEST(Group, AJointConfigurationOutlivesAnImageAndAPowerCutAndIsLeftByTheNextLead
 
   group.start(1, kThreePatient);
   ASSERT_OK(group[3].node().campaign());
-  const raft::ConfState left{.voters = {0, 3, 4}, .learners = {2}, .index = 6};
+  raft::ConfState left{.voters = {0, 3, 4}, .learners = {2}, .index = 6};
+  ASSERT_TRUE(eventually([&] { return group[3].node().is_leader(); }));
+  left.term = must(group[3].node().status()).term;
   ASSERT_TRUE(conf_becomes(3, left));
   for (const NodeId id : {1, 2}) group.stop(id);
   group.write("b");

@@ -8,10 +8,7 @@ using testing::ElementsAre;
 using testing::IsEmpty;
 
 // Entry 2, which makes this node a voter.
-Entry addition_of(NodeId node) {
-  const ConfChange change{{{ChangeKind::kAddVoter, node}}};
-  return {.term = 1, .index = 2, .change = std::make_shared<const ConfChange>(change)};
-}
+Entry addition_of(NodeId node) { return change_at(2, {{{ChangeKind::kAddVoter, node}}}); }
 
 TEST(Election, PreVoteRaisesNoTerm) {
   Group group(3);
@@ -121,7 +118,7 @@ TEST(Election, NobodyCampaignsBeforeACommittedChangeIsApplied) {
     member.node.campaign();
     EXPECT_THAT(member.drain(), IsEmpty());
   }
-  ASSERT_OK(member.node.apply_change(2, *addition_of(3).change));
+  ASSERT_OK(member.node.apply_change(addition_of(3)));
   member.node.tick();
   EXPECT_EQ(member.drain().size(), 3);
 }

@@ -14,6 +14,10 @@ using enum MessageType;
 // How many committed entries a member may have to apply before it can serve as the leader.
 constexpr Index kMaxUnapplied = 4096;
 
+static Entry entry_of(ConfChange change) {
+  return {.change = std::make_shared<const ConfChange>(std::move(change))};
+}
+
 Leader::Leader(const Config& config, const ConfState& conf, Term term, Log& log, Outbox& outbox)
     : config_(config),
       conf_(conf),
@@ -25,15 +29,15 @@ Leader::Leader(const Config& config, const ConfState& conf, Term term, Log& log,
       heartbeat_at_(config.heartbeat_ticks) {
   track_members();
   if (opening_ == 1) {
-    append_change({.founding = conf_});
+    append_change(entry_of({.founding = conf_}));
   } else {
     append({});
   }
 }
 
 template <typename ValueOf>
-uint64_t Leader::quorum_of(uint64_t own, ValueOf value_of) const {
-  return quorum_value(conf_, [&](NodeId id) -> uint64_t {
+uint64_t Leader::quorum_of(const ConfState& conf, uint64_t own, ValueOf value_of) const {
+  return quorum_value(conf, [&](NodeId id) -> uint64_t {
     return id == config_.id ? own : value_of(*std::ranges::find(peers_, id, &Peer::id));
   });
 }
@@ -50,7 +54,7 @@ void Leader::tick() {
 }
 
 bool Leader::has_quorum() const {
-  uint64_t heard_at = quorum_of(now_, [](const Peer& peer) { return peer.heard_at; });
+  uint64_t heard_at = quorum_of(conf_, now_, [](const Peer& peer) { return peer.heard_at; });
   return now_ - heard_at < config_.election_min_ticks;
 }
 
@@ -81,9 +85,9 @@ Result<Index> Leader::propose_change(std::vector<Change> changes, Index applied)
   if (applied < pending_change_ || conf_.joint()) {
     return fail(RaftError(RaftError::Kind::kChangeInFlight));
   }
-  ConfChange change{.changes = std::move(changes)};
-  TRY(changed(conf_, log_.last_index() + 1, change));
-  return append_change(std::move(change));
+  const Entry change = entry_of({.changes = std::move(changes)});
+  TRY(changed(conf_, change));
+  return append_change(change);
 }
 
 Index Leader::append(Entry entry) {
@@ -93,8 +97,9 @@ Index Leader::append(Entry entry) {
   return log_.last_index();
 }
 
-Index Leader::append_change(ConfChange change) {
-  pending_change_ = append({.change = std::make_shared<const ConfChange>(std::move(change))});
+Index Leader::append_change(const Entry& change) {
+  pending_change_ = append(change);
+  track_members();
   return pending_change_;
 }
 
@@ -109,7 +114,9 @@ void Leader::conf_changed() {
 }
 
 void Leader::track_members() {
-  std::vector<NodeId> members = members_of(conf_);
+  next_ = next_conf(conf_, log_.change_after(conf_.index));
+  std::vector<NodeId> members;
+  std::ranges::set_union(members_of(conf_), members_of(next_), std::back_inserter(members));
   std::erase_if(peers_, [&](const Peer& p) { return !std::ranges::binary_search(members, p.id); });
   for (NodeId id : members) {
     if (id == config_.id || find(id)) continue;
@@ -125,7 +132,7 @@ void Leader::read_index(NodeId reader, const Context& context) {
 }
 
 uint64_t Leader::confirmed_round() const {
-  return quorum_of(std::numeric_limits<uint64_t>::max(),
+  return quorum_of(conf_, std::numeric_limits<uint64_t>::max(),
                    [](const Peer& peer) { return peer.round; });
 }
 
@@ -195,10 +202,17 @@ Result<> Leader::handle_reply(const Message& reply) {
 }
 
 // An entry of an earlier term can be on a majority and still be overwritten, until one of this term
-// is on a majority behind it.
+// is on a majority behind it. From a membership change on, it also takes a majority of those who
+// stay: the others may be switched off once the change is in force.
 void Leader::advance() {
-  Index held = quorum_of(log_.persisted(), [](const Peer& peer) { return peer.progress.match(); });
-  if (held >= opening_) log_.commit_to(held);
+  const auto held_by = [&](const ConfState& conf) {
+    return quorum_of(conf, log_.persisted(), [](const Peer& p) { return p.progress.match(); });
+  };
+  Index held = held_by(conf_);
+  if (held >= opening_) {
+    if (next_.index > conf_.index) held = std::min(held, std::max(held_by(next_), next_.index - 1));
+    log_.commit_to(held);
+  }
   answer_reads();
 }
 
@@ -215,7 +229,7 @@ bool Leader::flush_due(Index applied) const {
 
 // Sends at most one append per member, so that one that is far behind never delays a pass for long.
 StorageResult<> Leader::flush(Index applied) {
-  if (leave_joint_due(applied)) append_change({});
+  if (leave_joint_due(applied)) append_change(entry_of({}));
   for (Peer& peer : peers_) {
     if (peer.progress.append_due(log_.last_index(), log_.committed())) TRY(send_append(peer));
   }

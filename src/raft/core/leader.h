@@ -71,12 +71,12 @@ class Leader {
   };
 
   template <typename ValueOf>
-  uint64_t quorum_of(uint64_t own, ValueOf value_of) const;
+  uint64_t quorum_of(const ConfState& conf, uint64_t own, ValueOf value_of) const;
   Peer* find(NodeId id);
   bool can_serve(const Peer& peer) const;
   void track_members();
   Index append(Entry entry);
-  Index append_change(ConfChange change);
+  Index append_change(const Entry& change);
   bool leave_joint_due(Index applied) const;
   uint64_t confirmed_round() const;
   void answer_reads();
@@ -95,6 +95,7 @@ class Leader {
 
   const Index opening_;  // the first index of this term
   Index pending_change_;
+  ConfState next_;  // what the next change in the log makes of the configuration
   std::vector<Peer> peers_;
   std::deque<Read> reads_;
   std::optional<Transfer> transfer_;

@@ -240,8 +240,8 @@ Result<> Member::take_offered_entries(Message refusal) {
 // A candidate must use the newest configuration that it knows to be committed: only the quorums of
 // successive configurations are sure to overlap.
 bool Member::may_campaign() const {
-  return !resigned_ && conf_.is_voter(id()) && conf_.index <= log_.committed() &&
-         !log_.has_committed_change_after(conf_.index) && !log_.unwritten_snapshot();
+  return !resigned_ && conf_.is_voter(id()) && !log_.has_committed_change_after(conf_.index) &&
+         !log_.unwritten_snapshot();
 }
 
 void Member::campaign() {
@@ -279,11 +279,9 @@ void Member::request_votes(MessageType type, Term term, bool transfer) {
 // The voters, with those of the next change in the log: elsewhere it may be in force already.
 std::vector<NodeId> Member::electorate() const {
   std::vector<NodeId> voters = voters_of(conf_);
-  const Entry* const change = log_.change_after(conf_.index);
-  const auto next = change ? changed(conf_, change->index, *change->change) : conf_;
-  if (!next) return voters;
+  const ConfState next = next_conf(conf_, log_.change_after(conf_.index));
   std::vector<NodeId> all;
-  std::ranges::set_union(voters, voters_of(*next), std::back_inserter(all));
+  std::ranges::set_union(voters, voters_of(next), std::back_inserter(all));
   return all;
 }
 
@@ -298,13 +296,17 @@ void Member::count_vote(NodeId voter, bool in_doubt) {
   ask_again();
 }
 
+// A configuration that is ahead of the log was committed with entries that a disk has lost. Who has
+// one only asks, and so tells the others of it.
+//
 // Whoever is in doubt may have helped to commit what it now lacks, and so proves nothing about the
 // candidate's log. If all have voted, no proof is needed: there is no newer log.
 bool Member::has_won() const {
   const auto vouches = [&](NodeId voter) -> uint64_t {
     return std::ranges::count(vouching_, voter);
   };
-  return has_vote_of(id()) && (quorum_value(conf_, vouches) || silent_.empty());
+  return conf_.index <= log_.committed() && has_vote_of(id()) &&
+         (quorum_value(conf_, vouches) || silent_.empty());
 }
 
 std::vector<NodeId> Member::awaited() const {
@@ -337,9 +339,9 @@ void Member::resign() {
   if (role_ != Role::kFollower) become(Role::kFollower);
 }
 
-Result<> Member::apply_change(Index index, const ConfChange& change) {
-  if (index <= conf_.index) return {};
-  conf_ = TRY(changed(conf_, index, change));
+Result<> Member::apply_change(const Entry& entry) {
+  if (entry.index <= conf_.index) return {};
+  conf_ = TRY(changed(conf_, entry));
   if (!leading_) return {};
   leading_->conf_changed();
   if (!conf_.is_voter(id())) become(Role::kFollower);
@@ -349,7 +351,8 @@ Result<> Member::apply_change(Index index, const ConfChange& change) {
 // A snapshot's configuration takes effect only once the snapshot is durable. Otherwise the caller
 // could store it as the result of an `apply_change`, together with the old log.
 void Member::finish_write() {
-  if (const auto& snapshot = log_.unwritten_snapshot()) conf_ = snapshot->meta.conf;
+  const auto& snapshot = log_.unwritten_snapshot();
+  if (snapshot && snapshot->meta.conf.index >= conf_.index) conf_ = snapshot->meta.conf;
   log_.end_write();
   if (leading_) {
     leading_->advance();
@@ -381,8 +384,9 @@ void Member::send(NodeId to, Term term, Message message) {
 }
 
 void Member::send_with_commit(NodeId to, Term term, Message message) {
-  message.commit = log_.committed();
-  message.commit_term = *log_.term(message.commit);
+  const bool is_behind = conf_.index > log_.committed();
+  message.commit = is_behind ? conf_.index : log_.committed();
+  message.commit_term = is_behind ? conf_.term : *log_.term(message.commit);
   send(to, term, std::move(message));
 }
 

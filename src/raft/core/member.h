@@ -35,7 +35,7 @@ class Member {
   // False if this read was not waiting for an index.
   bool forget_read(const Context& context) { return reads_.erase(context) > 0; }
   void resign();
-  Result<> apply_change(Index index, const ConfChange& change);
+  Result<> apply_change(const Entry& entry);
   // Reports that the present hard state and the whole log are durable.
   void finish_write();
 

@@ -82,14 +82,20 @@ ConfState normalized(ConfState conf) {
   return conf;
 }
 
-Result<ConfState> changed(const ConfState& conf, Index index, const ConfChange& change) {
-  if (change.founding && index != 1) return refuse("only the first entry founds a group");
+Result<ConfState> changed(const ConfState& conf, const Entry& entry) {
+  const ConfChange& change = *entry.change;
+  if (change.founding && entry.index != 1) return refuse("only the first entry founds a group");
   ConfState next = change.founding          ? *change.founding
                    : change.changes.empty() ? TRY(without_outgoing(conf))
                                             : TRY(with_changes(conf, change.changes));
   if (next.voters.empty()) return refuse("no voter would be left");
-  next.index = index;
+  next.index = entry.index;
+  next.term = entry.term;
   return normalized(std::move(next));
+}
+
+ConfState next_conf(const ConfState& conf, const Entry* change) {
+  return change ? changed(conf, *change).value_or(conf) : conf;
 }
 
 }  // namespace kelbrant::raft::core

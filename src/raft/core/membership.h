@@ -23,7 +23,9 @@ std::vector<NodeId> members_of(const ConfState& conf);
 // With every list ascending and free of repeats.
 ConfState normalized(ConfState conf);
 
-// The configuration after the change in the entry at `index`.
-Result<ConfState> changed(const ConfState& conf, Index index, const ConfChange& change);
+// The configuration after the change in this entry.
+Result<ConfState> changed(const ConfState& conf, const Entry& entry);
+// The same for the next change in a log; without one, the configuration itself.
+ConfState next_conf(const ConfState& conf, const Entry* change);
 
 }  // namespace kelbrant::raft::core

@@ -36,9 +36,10 @@ TEST(Membership, WhatAChangeMakesOfAConfiguration) {
     member.storage.set_conf_state(c.before);
     member.restart();
     member.drain();
-    auto applied = member.node.apply_change(2, c.change);
+    auto applied = member.node.apply_change(change_at(2, c.change));
     if (c.error.empty()) {
       c.after.index = 2;
+      c.after.term = 1;
     } else {
       EXPECT_EQ(error_text(applied), "invalid configuration change: " + c.error);
     }
@@ -54,7 +55,7 @@ TEST(Membership, AChangeAtOrBelowTheConfigurationsIndexChangesNothing) {
   EXPECT_EQ(member.node.committed(), 3);
   member.drain();
   for (Index index : {2, 3}) {
-    EXPECT_EQ(must(member.node.apply_change(index, {{{kAddVoter, 5}}})), stored);
+    EXPECT_EQ(must(member.node.apply_change(change_at(index, {{{kAddVoter, 5}}}))), stored);
   }
 }
 
@@ -70,8 +71,7 @@ TEST(Membership, OneChangeAtATimeInForceWhenApplied) {
   leader.answer({.type = MessageType::kAppendReply, .index = 4, .log_term = 2});
   EXPECT_EQ(error_text(propose()), kInFlight);
   EXPECT_THAT(leader.node.conf_state().learners, ElementsAre());
-  EXPECT_THAT(must(leader.node.apply_change(4, *leader.handed_out.at(3).change)).learners,
-              ElementsAre(3));
+  EXPECT_THAT(must(leader.node.apply_change(leader.handed_out.at(3))).learners, ElementsAre(3));
   leader.node.advance_apply_to(4);
   EXPECT_OK(propose());
 }
@@ -111,6 +111,47 @@ TEST(Membership, AChangeAtTheDamagedEndOfALogLeavesOneLeaderAndLosesNothing) {
   }
 }
 
+// The image that heals it is from before the change, when it was alone.
+TEST(Membership, AVoterThatLostItsStateDoesNotGoOnAloneWhileItIsHealed) {
+  Group group(2, 1);
+  const Index image = group.write(0);
+  group[0].compact();
+  group.change(0, {{kAddVoter, 1}});
+  const Index written = group.write(0);
+  ASSERT_EQ(group.node(1).applied(), written);
+
+  ASSERT_TRUE(group[0].lose_machine());
+  group.lose([=](const Message& m) { return !m.entries.empty() && m.index == image; });
+  group.run(20 * kElectionTicks);
+  ASSERT_EQ(group.node(0).last_index(), image);
+  group[1].kill();
+  group.run(20 * kElectionTicks);
+  EXPECT_EQ(group.leader(), std::nullopt);
+
+  group[1].restart();
+  group.heal();
+  group.run(20 * kElectionTicks);
+  EXPECT_EQ(group[0].digest(), group[1].digest());
+  EXPECT_GT(group.node(0).last_index(), written);
+}
+
+TEST(Membership, AMemberMayBeSwitchedOffAsSoonAsItIsRemoved) {
+  Group group(3);
+  group.isolate(2);
+  const Index written = group.write(0);
+  const Index removal = group.change(0, {{kRemove, 1}});
+  EXPECT_EQ(group.node(0).committed(), written);
+  group.heal();
+  group.run(kElectionTicks);
+  ASSERT_EQ(group.node(0).committed(), removal);
+
+  group[1].kill();
+  ASSERT_TRUE(group[0].lose_disk());
+  group.run(20 * kElectionTicks);
+  ASSERT_NE(group.leader(), std::nullopt);
+  EXPECT_GT(group.node(0).applied(), removal);
+}
+
 TEST(Membership, AJointConfigurationNeedsBothMajoritiesAndIsLeftByItself) {
   for (NodeId absent : {1, 2}) {
     Group group(3, 2);
@@ -121,7 +162,8 @@ TEST(Membership, AJointConfigurationNeedsBothMajoritiesAndIsLeftByItself) {
     EXPECT_EQ(group.node(0).committed(), enter);
     group.heal();
     group.run(kHeartbeatTicks);
-    EXPECT_EQ(group.node(2).conf_state(), (ConfState{.voters = {0, 2}, .index = enter + 1}));
+    EXPECT_EQ(group.node(2).conf_state(),
+              (ConfState{.voters = {0, 2}, .index = enter + 1, .term = 1}));
   }
 }
 

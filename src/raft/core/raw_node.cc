@@ -137,9 +137,10 @@ Result<LightReady> RawNode::advance_append() {
   return light;
 }
 
-Result<ConfState> RawNode::apply_change(Index index, const ConfChange& change) {
-  INVARIANT(index <= state_->window.handed_out(), "only a change that was handed out is applied");
-  TRY(state_->idle_member().apply_change(index, change));
+Result<ConfState> RawNode::apply_change(const Entry& entry) {
+  INVARIANT(entry.index <= state_->window.handed_out(),
+            "only a change that was handed out is applied");
+  TRY(state_->idle_member().apply_change(entry));
   return conf_state();
 }
 

@@ -80,7 +80,7 @@ class RawNode {
   // caller makes the result durable before it applies anything behind the entry, and before the
   // next `ready`. A change at or below the configuration's index changes nothing; one that fails,
   // fails on every member alike and is skipped.
-  Result<ConfState> apply_change(Index index, const ConfChange& change);
+  Result<ConfState> apply_change(const Entry& entry);
 
   // Everything up to this index, which was handed out as an entry or a snapshot, is applied.
   void advance_apply_to(Index index);

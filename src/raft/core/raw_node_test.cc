@@ -242,7 +242,7 @@ TEST(RawNode, NoMessageBreaksIt) {
       ASSERT_GE(must(member.storage.last_index()), node.last_index());
       ASSERT_TRUE(std::ranges::is_sorted(member.stored_terms()));
       for (const Entry& entry : std::exchange(member.handed_out, {})) {
-        if (entry.is_change()) (void)node.apply_change(entry.index, *entry.change);
+        if (entry.is_change()) (void)node.apply_change(entry);
         node.advance_apply_to(entry.index);
       }
     }

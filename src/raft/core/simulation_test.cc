@@ -19,13 +19,13 @@ void expect_sound(const Scenario& scenario) {
     ASSERT_EQ(simulate(scenario, seed, tally), "") << "repeat with KELBRANT_TEST_SEED=" << seed;
   }
   EXPECT_GT(tally.commits, 0);
-  EXPECT_TRUE(tally.changes > 0 || scenario.damage);
+  EXPECT_TRUE(tally.changes > 0 || scenario.damage == Damage::kAny);
   EXPECT_GT(tally.reads, 0);
   EXPECT_GT(tally.reads_at_once, 0);
   EXPECT_TRUE(tally.snapshots > 0 || scenario.members == 1);
   EXPECT_GT(tally.limps, 0);
-  EXPECT_TRUE(tally.lost_tails > 0 || scenario.founders < 3 || scenario.damage);
-  EXPECT_TRUE(tally.damages > 0 || !scenario.damage);
+  EXPECT_TRUE(tally.lost_tails > 0 || scenario.damage != Damage::kNone || scenario.founders < 3);
+  EXPECT_TRUE(tally.damages > 0 || scenario.damage == Damage::kNone);
 }
 
 TEST(Simulation, ThreeMembers) { expect_sound({.members = 3, .founders = 3}); }
@@ -33,18 +33,27 @@ TEST(Simulation, FiveMembers) { expect_sound({.members = 5, .founders = 5}); }
 TEST(Simulation, OneMemberGrowsToThree) { expect_sound({.members = 3, .founders = 1}); }
 TEST(Simulation, ThreeMembersGrowToFive) { expect_sound({.members = 5, .founders = 3}); }
 
-TEST(Simulation, DamagedDisksOfOne) { expect_sound({.members = 1, .founders = 1, .damage = true}); }
-TEST(Simulation, DamagedDisksOfTwo) { expect_sound({.members = 2, .founders = 2, .damage = true}); }
-TEST(Simulation, DamagedDisksOfThree) {
-  expect_sound({.members = 3, .founders = 3, .damage = true});
+void expect_sound_disks(size_t members, size_t founders, Damage damage) {
+  expect_sound({.members = members, .founders = founders, .damage = damage});
 }
 
-TEST(Simulation, DamagedDisksOfFive) {
-  expect_sound({.members = 5, .founders = 5, .damage = true});
+TEST(Simulation, DamagedDisksOfOne) { expect_sound_disks(1, 1, Damage::kAny); }
+TEST(Simulation, DamagedDisksOfTwo) { expect_sound_disks(2, 2, Damage::kAny); }
+TEST(Simulation, DamagedDisksOfThree) { expect_sound_disks(3, 3, Damage::kAny); }
+TEST(Simulation, DamagedDisksOfFive) { expect_sound_disks(5, 5, Damage::kAny); }
+
+TEST(Simulation, ADamagedDiskWhileTwoGrowOrShrink) {
+  expect_sound_disks(2, 1, Damage::kOneAtATime);
+}
+TEST(Simulation, ADamagedDiskWhileThreeGrowOrShrink) {
+  expect_sound_disks(3, 3, Damage::kOneAtATime);
+}
+TEST(Simulation, ADamagedDiskWhileFiveGrowOrShrink) {
+  expect_sound_disks(5, 3, Damage::kOneAtATime);
 }
 
 // Each sabotage is noticed in about one simulation in a hundred.
-void expect_noticed(Sabotage sabotage, std::string_view as, bool damage = false) {
+void expect_noticed(Sabotage sabotage, std::string_view as, Damage damage = Damage::kNone) {
   Scenario scenario{.members = 3, .founders = 3, .sabotage = sabotage, .damage = damage};
   Tally tally;
   uint64_t seed = test_seed();
@@ -74,7 +83,7 @@ TEST(Simulation, NoticesAReadAfterTheLease) {
 }
 
 TEST(Simulation, NoticesAVoteThatHidesADoubt) {
-  expect_noticed(Sabotage::kHideDoubt, "a committed entry was lost", /*damage=*/true);
+  expect_noticed(Sabotage::kHideDoubt, "a committed entry was lost", Damage::kAny);
 }
 
 }  // namespace

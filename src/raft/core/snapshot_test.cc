@@ -58,7 +58,7 @@ TEST(Snapshot, ItsConfigurationCountsOnlyOnceItIsWritten) {
   Solo follower({1, 1}, 2);
   follower.drain();
   ASSERT_OK(follower.step(snapshot_at(9, 2, {.voters = {0, 5}, .index = 8})));
-  EXPECT_EQ(must(follower.node.apply_change(2, {{{ChangeKind::kRemove, 2}}})).index, 2);
+  EXPECT_EQ(must(follower.node.apply_change(change_at(2, {{{ChangeKind::kRemove, 2}}}))).index, 2);
   follower.node.campaign();
   EXPECT_EQ(follower.node.role(), Role::kFollower);
   follower.drain();
@@ -66,11 +66,12 @@ TEST(Snapshot, ItsConfigurationCountsOnlyOnceItIsWritten) {
 }
 
 // A member that restarts with a stored change and replays up to it can take such a snapshot.
-TEST(Snapshot, AConfigurationAheadOfTheLogMakesNoCandidate) {
+TEST(Snapshot, AConfigurationAheadOfTheLogMakesNoLeader) {
   Solo follower;
   follower.answer(snapshot_at(9, 2, {.voters = {0}, .index = 12}));
   follower.node.campaign();
-  EXPECT_EQ(follower.node.role(), Role::kFollower);
+  follower.drain();
+  EXPECT_EQ(follower.node.role(), Role::kPreCandidate);
 }
 
 // Member 0 leads with entry 4, and has just sent member 1 a snapshot at index 3.

@@ -34,6 +34,7 @@ struct ConfState {
   std::vector<NodeId> learners_next = {};
   // The entry that created this configuration; 0 for a new member's initial list of peers.
   Index index = 0;
+  Term term = 0;
 
   bool joint() const { return !voters_outgoing.empty(); }
   bool is_voter(NodeId node) const {

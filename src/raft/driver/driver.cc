@@ -223,7 +223,7 @@ Result<> RaftDriver::handle(msg::AppliedBatch& batch) {
 
 Result<> RaftDriver::put_in_force(ApplyPipeline::DueChange change) {
   const Index index = change.entry.index;
-  const core::Result<ConfState> conf = node_.apply_change(index, *change.entry.change);
+  const core::Result<ConfState> conf = node_.apply_change(change.entry);
   if (!conf) {
     member_.log(": FATAL conf-change apply at index {}: {}", index, conf.error().message());
     change.reply.send(fail(Error::raft(conf.error().message())));

@@ -102,7 +102,10 @@ Result<Index> recover(const GroupParts& parts, DodStorage& storage) {
   }
   // Without an image, the state machine would be the only copy of what lies before the log.
   if (TRY(storage.first_index()) > 1 && !storage.stored_snapshot()) storage.request_snapshot();
-  if (marker.index > 0) TRY(parts.applier->on_applied_batch());
+  if (marker.index > 0) {
+    TRY(parts.applier->advance_marker({conf, marker.index, marker.term}));
+    TRY(parts.applier->on_applied_batch());
+  }
   return marker.index;
 }
 

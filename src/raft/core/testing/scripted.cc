@@ -32,6 +32,11 @@ Index Group::change(NodeId leader, std::vector<Change> changes) {
   return index;
 }
 
+Entry change_at(Index index, ConfChange change) {
+  return {
+      .term = 1, .index = index, .change = std::make_shared<const ConfChange>(std::move(change))};
+}
+
 std::vector<Entry> entries_from(Index first, std::initializer_list<Term> terms) {
   std::vector<Entry> entries;
   for (Term term : terms) entries.push_back({.term = term, .index = first++});

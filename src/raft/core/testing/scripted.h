@@ -30,6 +30,8 @@ class Group : public Cluster {
 
 // Entries without commands, the first at this index.
 std::vector<Entry> entries_from(Index first, std::initializer_list<Term> terms);
+// An entry of term 1.
+Entry change_at(Index index, ConfChange change);
 
 // Member 0 of the voters 0, 1 and 2, with a log of these terms, in the last of them.
 class Solo {

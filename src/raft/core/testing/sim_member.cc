@@ -219,14 +219,16 @@ bool SimMember::apply() {
   return true;
 }
 
+// The image may be older than the configuration that the log's store knows.
 void SimMember::restore(const Snapshot& snapshot) {
   machine_ = {snapshot.meta, load_le<uint64_t>(snapshot.data.data())};
+  machine_.marker.conf = must(disk_.initial_state()).conf;
 }
 
 bool SimMember::confirm() {
   if (!idle() || node().applied() == process_->applied) return false;
   if (auto entry = std::exchange(process_->change, std::nullopt)) {
-    disk_.set_conf_state(must(node().apply_change(entry->index, *entry->change)));
+    disk_.set_conf_state(must(node().apply_change(*entry)));
     machine_.marker = {node().conf_state(), entry->index, entry->term};
     for (Machine& earlier : earlier_ | std::views::values) earlier = machine_;  // is synced
   }

@@ -9,6 +9,7 @@
 
 #include "base/random.h"
 #include "base/testing/test.h"
+#include "raft/core/log.h"
 #include "raft/core/membership.h"
 #include "raft/core/testing/cluster.h"
 
@@ -40,7 +41,8 @@ class Simulation {
         quirks_(scenario.members),
         resigned_(scenario.members),
         damage_(scenario.damage) {
-    for (NodeId id = 0; damage_ && id < cluster_.size(); ++id) cluster_[id].keep_earlier();
+    if (damage_ == Damage::kNone) return;
+    for (NodeId id = 0; id < cluster_.size(); ++id) cluster_[id].keep_earlier();
   }
 
   std::string run() {
@@ -88,14 +90,13 @@ class Simulation {
         {&Simulation::drop, 10, true},         {&Simulation::repeat, 10, true},
         {&Simulation::delay, 10, true},        {&Simulation::release, 10, true},
         {&Simulation::split, 2, true},         {&Simulation::kill, 2, true},
-        {&Simulation::lose_tail, 3, true},     {&Simulation::resign, 1, true},
-        {&Simulation::depose, 3, true},
+        {&Simulation::resign, 1, true},        {&Simulation::depose, 3, true},
     };
-    if (damage_) {
-      std::erase_if(events_, [](const Event& event) {
-        return event.happen == &Simulation::change_members ||
-               event.happen == &Simulation::lose_tail;
-      });
+    if (damage_ == Damage::kNone) events_.push_back({&Simulation::lose_tail, 3, true});
+    if (damage_ == Damage::kOneAtATime) events_.push_back({&Simulation::damage_one, 1, true});
+    if (damage_ == Damage::kAny) {
+      std::erase_if(events_,
+                    [](const Event& event) { return event.happen == &Simulation::change_members; });
       events_.push_back({&Simulation::damage, 1, true});
     }
     total_weight_ = 0;
@@ -238,30 +239,47 @@ class Simulation {
     ++tally_.lost_tails;
   }
 
-  // Often several are hit, as by one power cut. What all have lost is forgiven, but one of them
-  // keeps a state: without any, a group waits for ever.
+  // One member loses something. The others keep a state: without any, a group waits for ever.
+  bool hit(NodeId id) {
+    SimMember& member = cluster_[id];
+    bool has_state_elsewhere = false;
+    for (NodeId other = 0; other < cluster_.size(); ++other) {
+      has_state_elsewhere |= other != id && cluster_[other].has_state();
+    }
+    const bool with_state = has_state_elsewhere && random_.one_in(3);
+    const uint64_t kind = random_.below(8);
+    const uint64_t writes = random_.between(1, random_.one_in(2) ? 3 : SimMember::kMostLostWrites);
+    const bool damaged = kind == 0 ? member.lose_disk()
+                         : kind == 1 && has_state_elsewhere
+                             ? member.lose_machine()
+                             : member.lose_writes(writes, with_state);
+    if (!damaged) return false;
+    ++tally_.damages;
+    resigned_[id] = false;
+    return true;
+  }
+
+  // The next disk fails only when all are sound again, so nothing is lost. A voter that is alone,
+  // or is about to be, has no second copy and is spared.
+  void damage_one(NodeId id) {
+    for (NodeId other = 0; other < cluster_.size(); ++other) {
+      MemoryStorage& disk = cluster_[other].disk();
+      const InitialState stored = must(disk.initial_state());
+      const bool is_doubtful = stored.hard_state.doubt > 0 && disk.is_in_doubt();
+      if (is_doubtful || next_conf_of(other).voters == std::vector{id}) return;
+      if (other == id && stored.conf.voters == std::vector{id}) return;
+    }
+    if (hit(id) && random_.one_in(3)) cluster_[id].kill();
+  }
+
+  // Often several are hit, as by one power cut. What all have lost is forgiven.
   void damage(NodeId id) {
     do {
-      SimMember& member = cluster_[id];
-      bool has_state_elsewhere = false;
-      for (NodeId other = 0; other < cluster_.size(); ++other) {
-        has_state_elsewhere |= other != id && cluster_[other].has_state();
-      }
-      const bool with_state = has_state_elsewhere && random_.one_in(3);
-      const uint64_t kind = random_.below(8);
-      const uint64_t writes =
-          random_.between(1, random_.one_in(2) ? 3 : SimMember::kMostLostWrites);
-      const bool damaged = kind == 0 ? member.lose_disk()
-                           : kind == 1 && has_state_elsewhere
-                               ? member.lose_machine()
-                               : member.lose_writes(writes, with_state);
-      if (damaged) {
-        ++tally_.damages;
-        resigned_[id] = false;
+      if (hit(id)) {
         const Index before = cluster_.checker().committed();
         cluster_.forgive_losses();
         if (cluster_.checker().committed() < before) delayed_.clear();
-        if (random_.one_in(3)) member.kill();
+        if (random_.one_in(3)) cluster_[id].kill();
       }
       id = anyone();
     } while (random_.one_in(2));
@@ -335,8 +353,16 @@ class Simulation {
     cluster_.checker().require(false, 0, "a living majority stands still");
   }
 
-  // A change is in force when it is applied, so the living need a quorum in every configuration
-  // that one of them may still go by, and a voter of them all who has not resigned.
+  // What the next change in its log would make of its configuration.
+  ConfState next_conf_of(NodeId id) {
+    MemoryStorage& disk = cluster_[id].disk();
+    const ConfState conf = must(disk.initial_state()).conf;
+    const Log log = must(Log::open(disk, std::max(conf.index, must(disk.first_index()) - 1)));
+    return next_conf(conf, log.change_after(conf.index));
+  }
+
+  // The living need a quorum in every configuration that one of them may go by, or come to when it
+  // commits, and a voter of them all who has not resigned.
   bool has_to_lead() {
     std::vector<ConfState> confs{cluster_.checker().newest_conf()};
     if (confs[0].index == 0) return false;
@@ -344,6 +370,7 @@ class Simulation {
     for (NodeId id : members_of(confs[0])) {
       if (!cluster_[id].up()) continue;
       confs.push_back(cluster_.node(id).conf_state());
+      confs.push_back(next_conf_of(id));
       least_committed = std::min(least_committed, cluster_.node(id).committed());
     }
     // A resigned member passes on no snapshot, and nothing to a voter who cannot campaign yet.
@@ -355,13 +382,8 @@ class Simulation {
     auto vouches = [&](NodeId id) -> uint64_t {
       return is_up(id) && !cluster_.node(id).is_in_doubt();
     };
-    // Without a quorum that vouches, it also takes those whom the next change may add.
-    const bool may_change = cluster_.checker().last_change() > confs[0].index;
-    bool are_all_up = true;
-    for (NodeId id = 0; id < cluster_.size(); ++id) are_all_up &= cluster_[id].up();
     auto has_quorum = [&](const ConfState& conf) {
-      return quorum_value(conf, vouches) > 0 || are_all_up ||
-             (!may_change && std::ranges::all_of(voters_of(conf), is_up));
+      return quorum_value(conf, vouches) > 0 || std::ranges::all_of(voters_of(conf), is_up);
     };
     auto may_stand = [&](NodeId id) {
       return cluster_[id].up() && !resigned_[id] &&
@@ -416,7 +438,7 @@ class Simulation {
   std::deque<Message> delayed_;
   std::vector<Quirks> quirks_;
   std::vector<bool> resigned_;
-  const bool damage_;
+  const Damage damage_;
   bool short_reigns_ = false;
 };
 

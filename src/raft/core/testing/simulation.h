@@ -13,11 +13,18 @@
 
 namespace kelbrant::raft::core {
 
+// Disks that lose what they had stored.
+enum class Damage {
+  kNone,
+  kAny,  // several at once, but then the members do not change
+  kOneAtATime,
+};
+
 struct Scenario {
   size_t members;
   size_t founders;  // the others can join later
   Sabotage sabotage = Sabotage::kNone;
-  bool damage = false;  // disks lose what they had stored, in place of membership changes
+  Damage damage = Damage::kNone;
 };
 
 // Counts events, so that a test can tell a run without activity from a correct one.

@@ -34,21 +34,19 @@ Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn, const gra
   size_t failures = 0;
   const auto compete = [&](uint64_t seq, pb::SessionMessage message) {
     WorkingTurn turn{.seq = seq, .attention = attention_at(message, now_us)};
-    if (std::isnan(turn.attention)) return storage::Walk::kContinue;
-    const bool full = best.size() == kWorkingMemoryCapacity;
-    if (full && !ranks_before(turn, best.back())) {
+    const bool is_full = best.size() == kWorkingMemoryCapacity;
+    const bool has_place = turn.attention >= min_attention &&  // false for NaN
+                           (!is_full || ranks_before(turn, best.back()));
+    if (!has_place) {
       return ++failures == kEnoughFailures ? storage::Walk::kStop : storage::Walk::kContinue;
     }
     failures = 0;
-    if (!may_keep(message.content.size())) return storage::Walk::kStop;
-    if (full) best.pop_back();
-    turn.message = std::move(message);
+    if (may_keep(message.content.size())) turn.message = std::move(message);
+    if (is_full) best.pop_back();
     best.insert(std::ranges::upper_bound(best, turn, ranks_before), std::move(turn));
     return storage::Walk::kContinue;
   };
   TRY(graph::visit_newest_turns(txn, store, shard, session, compete));
-
-  std::erase_if(best, [&](const WorkingTurn& turn) { return !(turn.attention >= min_attention); });
   return best;
 }
 

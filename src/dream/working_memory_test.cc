@@ -63,6 +63,18 @@ TEST_F(WorkingMemory, SixtyFourTurnsHaveRoom) {
   EXPECT_EQ(kept.back(), 137);
 }
 
+TEST_F(WorkingMemory, MessagesWithoutRoomAreLeftOut) {
+  for (uint64_t seq = 8; seq < 12; ++seq) add_turn(seq, kNow);
+  size_t size = 0;
+  const auto may_keep = [&](size_t bytes) { return (size += bytes) <= 4; };
+  std::string kept;
+  for (const auto& turn : must(in_txn(working_memory_view, kSession, kNow, 0, may_keep))) {
+    kept += turn.message.content + ';';
+  }
+  EXPECT_EQ(kept, "11;10;;;");
+  EXPECT_EQ(size, 6);
+}
+
 TEST_F(WorkingMemory, WhatIsInMindAtTheEndIsPromoted) {
   add_turn(0, kNow, 9);
   add_turn(1, kNow - 2 * kAttentionHalfLifeUs);

@@ -114,7 +114,7 @@ TEST(Routes, ACallWaitsForMemoryOnlyIfItKeepsNone) {
   const uint32_t first = client.open("/Keep");
   client.send_all(first, framed("first"));
   EXPECT_TRUE(eventually([&] { return served == 1; }));
-  EXPECT_THAT(client.call("/Keep", framed("greedy")).status(), StartsWith("8 Your calls hold"));
+  EXPECT_THAT(client.call("/Keep", framed("greedy")).status(), StartsWith("8 Your calls need"));
   // Another caller has an account of his own.
   EXPECT_EQ(RawHttp2(port.address()).call("/Keep", framed("")).status(), "0");
   const uint32_t second = client.open("/Keep");

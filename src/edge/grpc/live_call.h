@@ -22,7 +22,7 @@ namespace kelbrant::edge {
 
 // For those who are refused what they would take on their account.
 inline constexpr const char* kTooMuchHeld =
-    "Your calls hold too much memory: read their answers, or make fewer at a time.";
+    "Your calls need too much memory: ask for less, read their answers, or make fewer at a time.";
 
 class LiveCall final : public RawCall {
  public:

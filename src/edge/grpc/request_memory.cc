@@ -31,9 +31,10 @@ bool RequestMemory::grant(size_t bytes) {
 bool RequestMemory::keep(uint64_t bytes) {
   if (!held_) held_.emplace(call_.account());
   if (held_->take(bytes)) return true;
+  const bool can_be_had = bytes <= call_.account()->ledger().size() / 2;  // by one caller alone
   const Instant end = now() + kPatience;
   do {
-    const bool may_wait = held_->is_free() && !has_loan_ && !EventLoop::on_any_loop();
+    const bool may_wait = can_be_had && held_->is_free() && !has_loan_ && !EventLoop::on_any_loop();
     if (!may_wait || now() > end || !call_.sleep_for(kPoll)) return false;
   } while (!held_->take(bytes));
   return true;

@@ -1,13 +1,14 @@
 #include "exec/search/brief.h"
 
 #include <algorithm>
+#include <functional>
 #include <map>
 #include <ranges>
-#include <set>
 #include <utility>
 #include <vector>
 
 #include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "graph/text/fields.h"
 #include "graph/text/tokenizer.h"
 #include "index/text/scorer.h"
@@ -16,7 +17,7 @@ namespace kelbrant::exec::search {
 namespace {
 
 struct Sentence {
-  std::string_view text;
+  std::string text;
   float score;
 };
 
@@ -36,31 +37,33 @@ std::string_view take_sentence(std::string_view& rest) {
 }  // namespace
 
 Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFilter& episodes,
-                                     std::span<const std::string> texts, std::string_view query,
-                                     size_t sentences, const std::stop_token& caller) {
+                                     std::span<const std::string_view> texts,
+                                     std::string_view query, size_t sentences,
+                                     const std::stop_token& caller) {
   std::map<std::string, float, std::less<>> weights;
   for (const auto& [term, _] :
        graph::term_freqs(query) | std::views::take(index::Query::kMostTerms)) {
     weights[term] = TRY(index::term_idf(index, graph::fields::kEpisodeContent, term, episodes));
   }
 
-  std::vector<Sentence> found;
-  std::set<std::string_view> seen;
+  std::vector<Sentence> best;  // in order
   for (std::string_view rest : texts) {
     while (!rest.empty() && !weights.empty() && !caller.stop_requested()) {
-      const std::string_view sentence = take_sentence(rest);
+      std::string sentence = utf8_lossy(take_sentence(rest));
       float score = 0;
       for (const auto& [term, count] : graph::term_freqs(sentence)) {
         const auto weight = weights.find(term);
         if (weight != weights.end()) score += weight->second * static_cast<float>(count);
       }
-      if (score > 0 && seen.insert(sentence).second) found.push_back({sentence, score});
+      if (!(score > 0) || std::ranges::count(best, sentence, &Sentence::text) > 0) continue;
+      const auto place = std::ranges::upper_bound(best, score, std::greater(), &Sentence::score);
+      best.insert(place, {std::move(sentence), score});
+      if (best.size() > sentences) best.pop_back();
     }
   }
-  std::ranges::stable_sort(found, std::greater(), &Sentence::score);
 
   std::string brief;
-  for (const Sentence& sentence : std::span(found).first(std::min(sentences, found.size()))) {
+  for (const Sentence& sentence : best) {
     if (!brief.empty()) brief += ' ';
     brief += sentence.text;
   }

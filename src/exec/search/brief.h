@@ -18,7 +18,8 @@ namespace kelbrant::exec::search {
 // scores must not reveal the words of other groups. Empty if no sentence has a query term. Looks at
 // no further sentence once `caller` is stopped.
 Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFilter& episodes,
-                                     std::span<const std::string> texts, std::string_view query,
-                                     size_t sentences, const std::stop_token& caller);
+                                     std::span<const std::string_view> texts,
+                                     std::string_view query, size_t sentences,
+                                     const std::stop_token& caller);
 
 }  // namespace kelbrant::exec::search

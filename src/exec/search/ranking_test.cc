@@ -358,7 +358,7 @@ TEST_F(RankingTest, OfSeveralPathsTheBestAreKept) {
 TEST_F(RankingTest, TheBriefHasTheSentencesThatAnswer) {
   shard.put(episode(1, "Alice was here", 1));
   shard.put(episode(2, "Bob was here", 1));
-  const auto brief = [&](std::vector<std::string> texts, std::string_view query, size_t most) {
+  const auto brief = [&](std::vector<std::string_view> texts, std::string_view query, size_t most) {
     return must(extractive_brief(shard.engine()->text_index(), AclScope::all().filter(), texts,
                                  query, most, {}));
   };

@@ -203,7 +203,7 @@ Result<std::vector<RankedResult>> by_episode_mentions(SearchContext& context,
 
 // A turn; if it is longer than what models read, its beginning and the sentences that say most
 // about the query. Long sentences have the most words of it, and could crowd out a short answer.
-std::string passage_of(ExecContext& view, const std::string& turn, std::string_view query) {
+std::string passage_of(ExecContext& view, std::string_view turn, std::string_view query) {
   constexpr size_t kMostCharacters = 2000;
   constexpr size_t kBeginCharacters = 500;
   constexpr size_t kMostSentences = 16;

@@ -51,11 +51,8 @@ edge::Result<std::string> brief_of(edge::Call& call, exec::Engine& engine,
                                    const std::string& group_id,
                                    const std::vector<pb::SessionBufferItem>& items,
                                    const std::string& focus) {
-  std::vector<std::string> texts;
-  for (const pb::SessionBufferItem& item : items) {
-    TRY(call.keep(item.message->content.size()));
-    texts.push_back(utf8_lossy(item.message->content));
-  }
+  std::vector<std::string_view> texts;
+  for (const pb::SessionBufferItem& item : items) texts.push_back(item.message->content);
   return in_context(
       "extractive brief",
       exec::search::extractive_brief(

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/clock.h"
+#include "base/ledger.h"
 #include "dream/learning/stats_buffer.h"
 #include "dream/working_memory.h"
 #include "graph/attributes.h"
@@ -47,13 +48,16 @@ pb::SessionInfo session_info(const pb::NodeRecord& node, std::string session_id)
 
 // Notes in this node's statistics that the turns still in working memory when a session ends were
 // worth remembering. Failures are ignored, since this is only a hint.
-void promote_turns(exec::Engine& engine, const Uuid16& session, std::string_view group_id) {
+void promote_turns(const edge::Call& call, exec::Engine& engine, const Uuid16& session,
+                   std::string_view group_id) {
   auto txn = engine.begin_read(exec::ReadConsistency::as_it_is());
   if (!txn) return;
-  const auto turns =
-      dream::working_memory_view(*txn, engine.store(), engine.shard(), session,
-                                 Clock::system().now_us(), 0, [](size_t) { return true; });
-  if (!turns) return;
+  Holding memory(call.account());
+  bool has_room = true;
+  const auto turns = dream::working_memory_view(
+      *txn, engine.store(), engine.shard(), session, Clock::system().now_us(), 0,
+      [&](size_t bytes) { return has_room = has_room && memory.take(bytes); });
+  if (!turns || !has_room) return;
   dream::StatsBuffer stats;
   dream::promote_session(session, group_id, *turns, stats);
   (void)stats.flush_promotions(engine.store(), engine.shard());
@@ -121,7 +125,7 @@ class Sessions {
           write.add(pb::Effect::put_node(*stored));
           return std::move(*stored);
         }));
-    promote_turns(*engine, session, request.group_id);
+    promote_turns(call, *engine, session, request.group_id);
     return session_info(node, std::move(request.session_id));
   }
 

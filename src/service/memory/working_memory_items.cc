@@ -24,8 +24,8 @@ edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
     std::string_view group_id, std::string_view session_id, float min_attention) {
   const auto engine = TRY(route_group(call, coordinator, method, group_id, Access::kRead));
   const graph::Uuid16 session = graph::session_uuid_from_id(group_id, session_id);
-  // Few sessions need more. Longer ones are read again when there is room for them: a call that
-  // waits for room must hold nothing, or a thousand of them would take all memory.
+  // Few sessions need more. Of the others the first look only tells the size: a call that waits for
+  // room must hold nothing, or a thousand of them would take all memory.
   uint64_t room = 128 << 10;
   while (true) {
     uint64_t size = 0;
@@ -41,8 +41,8 @@ edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
                                      Clock::system().now_us(), min_attention, may_keep)));
       if (size <= room) return items_of(std::move(turns));
     }
-    TRY(call.keep(size));
-    room += size;
+    TRY(call.keep(size - room));
+    room = size;
   }
 }
 

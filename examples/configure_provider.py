@@ -38,9 +38,8 @@ def patiently(call, **fields):
             return call(**fields)
         except grpc.RpcError as error:
             reason = error.details()
-            passing = (error.code() in (grpc.StatusCode.UNAVAILABLE,
-                                        grpc.StatusCode.FAILED_PRECONDITION)
-                       or reason.startswith("propose failed"))
+            passing = error.code() in (grpc.StatusCode.UNAVAILABLE,
+                                       grpc.StatusCode.FAILED_PRECONDITION)
         if not passing or time.monotonic() > deadline:
             raise SystemExit(f"Refused: {reason}")
         time.sleep(0.1)

@@ -1,5 +1,7 @@
 #include "meta/newest_state.h"
 
+#include <utility>
+
 #include <fmt/core.h>
 
 namespace kelbrant::meta {
@@ -11,6 +13,13 @@ edge::Result<> catch_up(const MetaGroup* group) {
         fmt::format("the cluster's newest state cannot be read: {}", caught_up.error().text)));
   }
   return {};
+}
+
+edge::Result<pb::MetaReply> propose(const MetaGroup& group, std::string_view context,
+                                    const pb::MetaCommand& command) {
+  auto reply = group.proposer->propose_with_reply(command);
+  if (!reply) return fail(edge::unavailable(fmt::format("{}: {}", context, reply.error().text)));
+  return std::move(*reply);
 }
 
 }  // namespace kelbrant::meta

@@ -1,9 +1,10 @@
-// Changes that depend on what the cluster has stored. Each node has a replica of it, which may lack
-// what another node has changed a moment ago.
+// Changes to what the cluster has stored, also those that depend on it. Each node has a replica of
+// it, which may lack what another node has changed a moment ago.
 
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 #include <type_traits>
 
 #include "base/result.h"
@@ -15,6 +16,12 @@ namespace kelbrant::meta {
 // Waits until this node's replica has all that was committed before the call. UNAVAILABLE if the
 // cluster cannot say what that is. Without a group there is nothing to wait for.
 edge::Result<> catch_up(const MetaGroup* group);
+
+// Returns once the command is applied, also to this node's replica. The reply tells whether the
+// cluster refused it. UNAVAILABLE if it may not have been committed; the text begins with
+// `context`.
+edge::Result<pb::MetaReply> propose(const MetaGroup& group, std::string_view context,
+                                    const pb::MetaCommand& command);
 
 // `attempt` reads the newest state and proposes a command that holds only for the version that it
 // has read. If another change comes first (ABORTED), it runs again, five times in all. A client

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <memory>
+#include <string_view>
 #include <utility>
 
 #include <fmt/core.h>
@@ -10,8 +11,8 @@
 #include "authz/proofs/delegation.h"
 #include "base/clock.h"
 #include "meta/meta_keyring.h"
+#include "meta/newest_state.h"
 #include "service/group_call.h"
-#include "service/meta_write.h"
 #include "service/methods.h"
 #include "wire/pb/admin.h"
 
@@ -30,10 +31,9 @@ class ClusterPolicy {
     TRY(require(authz::is_delegation_cid(request.cid),
                 "cid must be the binary CID of a delegation"));
     const int64_t now_us = Clock::system().now_us();
-    TRY(record_meta_write(meta_.get(), "revocation",
-                          pb::MetaCommand::revoke({.cid = std::move(request.cid),
-                                                   .revoked_at_us = now_us,
-                                                   .reason = std::move(request.reason)})));
+    TRY(record("revocation", pb::MetaCommand::revoke({.cid = std::move(request.cid),
+                                                      .revoked_at_us = now_us,
+                                                      .reason = std::move(request.reason)})));
     return pb::RevokeResponse{.revoked_at_us = now_us};
   }
 
@@ -43,8 +43,7 @@ class ClusterPolicy {
     pb::GroupPolicy policy{.group_id = std::move(request.group_id),
                            .mutability = request.mutability,
                            .budget = request.budget};
-    TRY(record_meta_write(meta_.get(), "set_group_policy",
-                          pb::MetaCommand::set_group_policy({.policy = policy})));
+    TRY(record("set_group_policy", pb::MetaCommand::set_group_policy({.policy = policy})));
     return pb::SetGroupPolicyResponse{.policy = std::move(policy)};
   }
 
@@ -53,9 +52,9 @@ class ClusterPolicy {
                 "key_id must be in 1..=65535 (it rides the 2-byte sealed header)"));
     if (request.key.empty()) request.key = as_view(meta::random_node_key());
     TRY(require(request.key.size() == sizeof(Blake3Key), "key must be exactly 32 bytes"));
-    const pb::MetaReply reply = TRY(record_meta_write(
-        meta_.get(), "key rotation",
-        pb::MetaCommand::rotate_node_key({.key_id = request.key_id, .key = request.key})));
+    const pb::MetaReply reply = TRY(
+        record("key rotation",
+               pb::MetaCommand::rotate_node_key({.key_id = request.key_id, .key = request.key})));
     if (reply.reply.conflict()) {
       return fail(edge::already_exists(fmt::format("key_id {} is already in use", request.key_id)));
     }
@@ -63,7 +62,15 @@ class ClusterPolicy {
   }
 
  private:
-  const std::shared_ptr<const meta::MetaGroup> meta_;
+  edge::Result<pb::MetaReply> record(std::string_view name, const pb::MetaCommand& command) const {
+    if (!meta_) {
+      return fail(edge::failed_precondition(
+          fmt::format("no live meta group on this node to record the {}", name)));
+    }
+    return meta::propose(*meta_, fmt::format("meta {} proposal failed", name), command);
+  }
+
+  const std::shared_ptr<const meta::MetaGroup> meta_;  // null without a cluster
 };
 
 }  // namespace

@@ -50,8 +50,9 @@ class Membership {
       }
       node.build = known->build;
     }
-    const pb::MetaReply reply = TRY(propose("registering the joining node failed",
-                                            pb::MetaCommand::register_node({std::move(node)})));
+    const pb::MetaReply reply =
+        TRY(meta::propose(*meta_, "registering the joining node failed",
+                          pb::MetaCommand::register_node({std::move(node)})));
     const pb::Ack* const ack = reply.reply.ack();
     return pb::JoinClusterResponse{.epoch = ack ? ack->epoch : 0};
   }
@@ -78,14 +79,14 @@ class Membership {
     });
     for (const pb::DesiredLeader& leader : leaders) {
       if (successor == nodes.end() || leader.node_id != request.node_id) continue;
-      TRY(propose("re-pointing desired leadership failed",
-                  pb::MetaCommand::set_desired_leader(
-                      {.desired = pb::DesiredLeader{.shard_id = leader.shard_id,
-                                                    .node_id = successor->node_id}})));
+      TRY(meta::propose(*meta_, "re-pointing desired leadership failed",
+                        pb::MetaCommand::set_desired_leader(
+                            {.desired = pb::DesiredLeader{.shard_id = leader.shard_id,
+                                                          .node_id = successor->node_id}})));
     }
     leaving->status = pb::NodeStatus::kDraining;
-    TRY(propose("marking the leaving node draining failed",
-                pb::MetaCommand::register_node({.node = std::move(*leaving)})));
+    TRY(meta::propose(*meta_, "marking the leaving node draining failed",
+                      pb::MetaCommand::register_node({.node = std::move(*leaving)})));
     return pb::LeaveClusterResponse();
   }
 
@@ -105,13 +106,6 @@ class Membership {
     if (meta_) return {};
     return fail(
         edge::failed_precondition(fmt::format("no live meta group on this node to {}", purpose)));
-  }
-
-  edge::Result<pb::MetaReply> propose(std::string_view context,
-                                      const pb::MetaCommand& command) const {
-    auto reply = meta_->proposer->propose_with_reply(command);
-    if (!reply) return fail(edge::unavailable(fmt::format("{}: {}", context, reply.error().text)));
-    return std::move(*reply);
   }
 
   const std::shared_ptr<const meta::MetaGroup> meta_;

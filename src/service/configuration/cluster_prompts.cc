@@ -41,11 +41,8 @@ edge::Result<pb::PromptOverrides> ClusterPrompts::propose(const pb::MetaCommand&
     return fail(edge::failed_precondition(
         "this node hosts no meta group; prompt overrides cannot be recorded here"));
   }
-  const auto reply = meta_->proposer->propose_with_reply(command);
-  if (!reply) {
-    return fail(edge::internal(fmt::format("propose failed: {}", reply.error().message())));
-  }
-  if (const pb::Conflict* const conflict = reply->reply.conflict()) {
+  const pb::MetaReply reply = TRY(meta::propose(*meta_, "propose failed", command));
+  if (const pb::Conflict* const conflict = reply.reply.conflict()) {
     return fail(edge::aborted(fmt::format("stale base_config_version; the current version is {}",
                                           conflict->current_version)));
   }

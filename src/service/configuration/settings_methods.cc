@@ -8,7 +8,7 @@
 #include <fmt/core.h>
 
 #include "base/text/text.h"
-#include "meta/meta_group.h"
+#include "meta/newest_state.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "settings/new_value.h"
@@ -86,12 +86,11 @@ class Settings {
   // Returns the routing epoch after the change.
   edge::Result<uint64_t> set_in_cluster(const pb::UpdateSettingRequest& request,
                                         std::string value) const {
-    const auto reply = meta_->proposer->propose_with_reply(pb::MetaCommand::set_setting(
-        {.key = request.key, .value = std::move(value), .reset = request.reset}));
-    if (!reply) {
-      return fail(edge::internal("propose SetSetting failed: " + reply.error().text));
-    }
-    const pb::Ack* const ack = reply->reply.ack();
+    const pb::MetaReply reply = TRY(meta::propose(
+        *meta_, "propose SetSetting failed",
+        pb::MetaCommand::set_setting(
+            {.key = request.key, .value = std::move(value), .reset = request.reset})));
+    const pb::Ack* const ack = reply.reply.ack();
     return ack ? ack->epoch : 0;
   }
 

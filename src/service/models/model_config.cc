@@ -52,11 +52,8 @@ edge::Result<uint64_t> ModelConfig::propose(const pb::MetaCommand& command) cons
     return fail(edge::failed_precondition(
         "this node hosts no meta group; LLM configuration cannot be recorded here"));
   }
-  const auto reply = meta_->proposer->propose_with_reply(command);
-  if (!reply) {
-    return fail(edge::internal(fmt::format("propose failed: {}", reply.error().message())));
-  }
-  if (const pb::Conflict* const conflict = reply->reply.conflict()) {
+  const pb::MetaReply reply = TRY(meta::propose(*meta_, "propose failed", command));
+  if (const pb::Conflict* const conflict = reply.reply.conflict()) {
     return fail(stale_version(conflict->current_version));
   }
   rivize::Txn txn = meta_->store->begin();

@@ -1,7 +1,6 @@
 #include "service/to_other_node.h"
 
 #include <algorithm>
-#include <chrono>
 #include <string>
 #include <utility>
 
@@ -17,9 +16,6 @@ constexpr std::string_view kHeader = "kelbrant-node";
 // Other nodes take this much without a loan of memory, for which full nodes would wait for each
 // other.
 constexpr size_t kMaxRequestBytes = 60 << 10;
-
-// Both nodes keep a thread for the call.
-constexpr std::chrono::minutes kTimeout{2};
 
 // A record of any type that is passed on as it is.
 struct Encoded {
@@ -57,11 +53,12 @@ edge::Result<> pass_on(edge::RawCall& call, const ClusterPeers& peers, const pb:
   const wire::Method<Encoded, Encoded, wire::Streaming::kServer> method{call.path()};
   const wire::Channel peer = TRY(peers.channel(node));
   wire::ReplyStream<Encoded> replies;
-  auto reply = TRY(caller.ask(peer, {.timeout = kTimeout, .stop = call.stop_token()},
-                              [&](const wire::CallOptions& options) {
-                                replies = peer.read(method, request, options);
-                                return replies.next();
-                              }));
+  // For as long as the caller waits. The channel notices if the other node is gone.
+  auto reply =
+      TRY(caller.ask(peer, {.stop = call.stop_token()}, [&](const wire::CallOptions& options) {
+        replies = peer.read(method, request, options);
+        return replies.next();
+      }));
   for (; reply; reply = TRY(replies.next())) TRY(call.write(std::move(reply->bytes)));
   return {};
 }

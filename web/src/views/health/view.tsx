@@ -93,7 +93,9 @@ function Pipelines({ shards }: { shards: PipelineStatusInfo[] }) {
         rowKey={(shard) => shard.shardId}
         sort="Shard"
         empty={
-          <Empty title="No shard learns">Plain “kelbrant serve” does; --minimal does not.</Empty>
+          <Empty title="No shard learns">
+            Those of plain “kelbrant serve” do once they have a leader; --minimal does not.
+          </Empty>
         }
         columns={[
           { label: "Shard", value: (shard) => shard.shardId },

@@ -119,7 +119,9 @@ function Verdict(props: {
       </>,
     );
   }
-  if (learning.length === 0) {
+  const isComplete =
+    health.nodesUp === health.nodes && health.leaderless === 0 && health.installing === 0;
+  if (learning.length === 0 && isComplete) {
     problems.push("No shard learns from turns. Plain “kelbrant serve” does; --minimal does not.");
   }
   const outages = outagesOf(learning);
@@ -172,7 +174,7 @@ function Verdict(props: {
       </>,
     );
   }
-  if (health.nodesUp < health.nodes || health.leaderless > 0 || health.installing > 0) {
+  if (!isComplete) {
     problems.push(
       <>
         The cluster is not complete. <a href={linkTo("cluster")}>See Cluster Status</a>

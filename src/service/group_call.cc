@@ -44,6 +44,11 @@ edge::Result<std::shared_ptr<exec::Engine>> route_group(const edge::Call& call,
   return coordinator.route(group_id, access);
 }
 
+edge::Result<> check_waiting(const edge::Call& call) {
+  if (call.cancelled()) return fail(exec::abandoned());
+  return {};
+}
+
 Result<rivize::Txn> begin_read(exec::Engine& engine) {
   return engine.begin_read(exec::ReadConsistency::leader());
 }

@@ -50,6 +50,9 @@ bool covers_group(const edge::Call& call, std::string_view group_id);
 edge::Result<> check_group(const edge::Call& call, std::string_view method,
                            std::string_view group_id);
 
+// Fails once nobody waits for the answer: who has gone may have made the call again.
+edge::Result<> check_waiting(const edge::Call& call);
+
 // A consistent snapshot of the shard, as its leader has it now.
 Result<rivize::Txn> begin_read(exec::Engine& engine);
 

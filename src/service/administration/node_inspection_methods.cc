@@ -155,8 +155,10 @@ class NodeInspection {
     for (const auto& engine : coordinator_->owner_shard_engines()) {
       constexpr size_t kMostWaiting = 100;
       if (!engine->applier().is_leader()) continue;
-      auto queue = enrich::first_in_queue(*engine, *operations_, request.group_id, kMostWaiting);
-      if (queue) std::ranges::move(*queue, std::back_inserter(operations));
+      std::ranges::move(TRY(in_context("memory-op queue read failed",
+                                       enrich::first_in_queue(*engine, *operations_,
+                                                              request.group_id, kMostWaiting))),
+                        std::back_inserter(operations));
     }
     for (MemoryOp& op : operations) {
       if (!request.group_id.empty() && op.group_id != request.group_id) continue;

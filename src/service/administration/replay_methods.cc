@@ -61,21 +61,16 @@ class Replays {
 
     // By now the episode may have moved on. What counts is how it is inside the write gate.
     std::optional<Plan> committed_plan;
-    TRY(in_context("rewind commit failed",
-                   engine->commit({exec::CommitMode::kForeground, request.group_id},
-                                  [&](const graph::Store& store,
-                                      uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
-                                    auto stored =
-                                        TRY(graph::get_enrichment(store, shard, *episode));
-                                    committed_plan.reset();
-                                    if (stored)
-                                      committed_plan = TRY(plan_of(store, shard, *stored));
-                                    if (!committed_plan || !committed_plan->rewind)
-                                      return std::nullopt;
-                                    return enrich::build_rewind_batch(
-                                        shard, *episode, std::move(*stored),
+    const auto rewind = [&](const graph::Store& store,
+                            uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
+      auto stored = TRY(graph::get_enrichment(store, shard, *episode));
+      if (stored) committed_plan = TRY(plan_of(store, shard, *stored));
+      if (!committed_plan || !committed_plan->rewind) return std::nullopt;
+      return enrich::build_rewind_batch(shard, *episode, std::move(*stored),
                                         *committed_plan->rewind, current, Clock::system().now_us());
-                                  })));
+    };
+    TRY(in_context("rewind commit failed",
+                   engine->commit({exec::CommitMode::kForeground, request.group_id}, rewind)));
     if (!committed_plan) return no_episode();
     return committed_plan->answer(!committed_plan->rewind);
   }

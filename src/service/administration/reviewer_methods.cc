@@ -111,18 +111,17 @@ class Reviewers {
                    ask(*reviewer, *profile, text, {.stop = call.stop_token(), .urgent = true})));
     const enrich::ReviewPlan plan = enrich::plan_review(
         *reviewer, *profile, session, request.group_id, std::move(content), std::move(embedding));
-    const auto committed = TRY(in_context(
-        "review commit failed",
-        engine->commit(
-            {exec::CommitMode::kForeground, request.group_id},
-            [&](const graph::Store& store,
-                uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
-              // The session may have been wiped while the model read it.
-              if (newest && TRY(newest_turn(store, shard, session, newest->first)) != newest) {
-                return std::nullopt;
-              }
-              return enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
-            })));
+    const auto build = [&](const graph::Store& store,
+                           uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
+      // The session may have been wiped while the model read it.
+      if (newest && TRY(newest_turn(store, shard, session, newest->first)) != newest) {
+        return std::nullopt;
+      }
+      return enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
+    };
+    const auto committed =
+        TRY(in_context("review commit failed",
+                       engine->commit({exec::CommitMode::kForeground, request.group_id}, build)));
     if (!committed) {
       return fail(edge::aborted("the session was deleted while it was being reviewed"));
     }

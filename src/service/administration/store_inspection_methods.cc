@@ -144,7 +144,7 @@ class StoreInspection {
       stats.index_sizes.push_back(
           {.vkind = size.vkind, .node_count = size.node_count, .live_count = size.live_count});
     }
-    stats.enrich_queue_depth = waiting_episodes(engine, group_id);
+    stats.enrich_queue_depth = TRY(in_context(kReadingStats, waiting_episodes(engine, group_id)));
     stats.oldest_pending_us = age_of_oldest_operation(group_id);
     return stats;
   }
@@ -268,10 +268,10 @@ class StoreInspection {
     });
   }
 
-  // 0 if the queue cannot be read. `begin_read` makes sure that it is there after a snapshot.
-  static uint64_t waiting_episodes(exec::Engine& engine, std::string_view group_id) {
-    if (!engine.begin_read(exec::ReadConsistency::as_it_is())) return 0;
-    return graph::count_pending_episodes(engine.store(), engine.shard(), group_id).value_or(0);
+  // `begin_read` makes sure that the queue is there after a snapshot.
+  static Result<uint64_t> waiting_episodes(exec::Engine& engine, std::string_view group_id) {
+    TRY(engine.begin_read(exec::ReadConsistency::as_it_is()));
+    return graph::count_pending_episodes(engine.store(), engine.shard(), group_id);
   }
 
   int64_t age_of_oldest_operation(std::string_view group_id) const {

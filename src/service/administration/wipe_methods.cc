@@ -110,6 +110,7 @@ class Wipes {
     const std::vector<uint32_t> shards = targets(wipe.group_id);
     for (const uint32_t shard : shards) TRY(require_no_packs(shard, wipe));
     for (const uint32_t shard : shards) {
+      // Whoever has asked again stores new data as soon as that is answered.
       TRY(check_waiting(call));
       const Before before = TRY(look_here(shard, wipe));
       const bool is_asked_for = wipe.group_id.empty() || shard == shards.front();
@@ -119,12 +120,6 @@ class Wipes {
       ++reply.shards_wiped;
     }
     return {};
-  }
-
-  // A caller who has gone may have asked again, and store new data as soon as that is answered.
-  static edge::Result<> check_waiting(const edge::Call& call) {
-    if (!call.cancelled()) return {};
-    return fail(edge::Status{edge::StatusCode::kCancelled, "cancelled"});
   }
 
   // Refuses the wipe if the shard holds packs. Its leader would refuse it too, but perhaps only
@@ -146,12 +141,8 @@ class Wipes {
     }
     for (const auto& engine : engines) {
       TRY(check_waiting(call));
-      auto counts = commit(*engine, wipe);
-      if (!counts) {
-        return fail(edge::internal(
-            fmt::format("{} commit failed: {}", wipe.name, counts.error().message())));
-      }
-      add_counts(*counts, reply);
+      add_counts(TRY(in_context(fmt::format("{} commit failed", wipe.name), commit(*engine, wipe))),
+                 reply);
       ++reply.shards_wiped;
     }
     return {};

@@ -156,12 +156,6 @@ class PackExporter {
     return {};
   }
 
-  // Nothing is made for a caller who has gone.
-  static edge::Result<> check_waiting(const edge::Call& call) {
-    if (call.cancelled()) return fail(edge::Status{edge::StatusCode::kCancelled, "cancelled"});
-    return {};
-  }
-
   const std::shared_ptr<const PackService> service_;
   const std::shared_ptr<const Coordinator> coordinator_;
   mutable Turns groups_;

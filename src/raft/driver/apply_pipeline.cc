@@ -16,22 +16,17 @@ void ApplyPipeline::enqueue_committed(std::vector<Entry> entries) {
 }
 
 void ApplyPipeline::try_dispatch() {
-  for (; disconnected_ && !backlog_.empty(); backlog_.pop_front()) {
-    member_.log(": apply thread disconnected — group inoperable");
-  }
+  if (disconnected_) return backlog_.clear();
   for (; !backlog_.empty() && !change_ && unconfirmed_ < kMaxUnconfirmedBatches;
        backlog_.pop_front()) {
     cmd::Apply batch{std::move(backlog_.front()), {}};
     batch.replies.reserve(batch.entries.size());
-    Reply<ConfState> reply;  // of the last entry
     for (const Entry& entry : batch.entries) {
-      batch.replies.push_back(proposals_.take(entry));
-      reply = conf_changes_.take(entry);
+      Proposal proposal = proposals_.take(entry);
+      batch.replies.push_back(std::move(proposal.applied));
+      if (entry.is_change()) change_ = {entry, std::move(proposal.changed)};  // it is the last
     }
-
-    const Entry& last = batch.entries.back();
-    if (last.is_change()) change_ = {last, std::move(reply)};
-    dispatched_ = last.index;
+    dispatched_ = batch.entries.back().index;
     ++unconfirmed_;
     thread_.send(std::move(batch));
   }
@@ -59,7 +54,6 @@ void ApplyPipeline::disconnect() {
 
 void ApplyPipeline::abandon_proposals() {
   proposals_.drop_after(0);
-  conf_changes_.drop_after(0);
   if (change_) change_->reply.fail_with(Error::Kind::kSteppedDown);
   change_.reset();
 }

@@ -30,8 +30,7 @@ class ApplyPipeline {
   ApplyPipeline(Member member, ApplyThread& thread, Index applied)
       : member_(member), thread_(thread), dispatched_(applied) {}
 
-  PendingProposals<Applied>& proposals() { return proposals_; }
-  PendingProposals<ConfState>& conf_changes() { return conf_changes_; }
+  PendingProposals& proposals() { return proposals_; }
 
   void enqueue_committed(std::vector<Entry> entries);
   void try_dispatch();
@@ -64,9 +63,7 @@ class ApplyPipeline {
   const Member member_;
   ApplyThread& thread_;
 
-  PendingProposals<Applied> proposals_;
-  PendingProposals<ConfState> conf_changes_;
-
+  PendingProposals proposals_;
   std::deque<std::vector<Entry>> backlog_;  // only the last entry of a batch may be a change
   std::optional<DueChange> change_;
   Index dispatched_;

@@ -159,7 +159,6 @@ void RaftDriver::notice_lost_leadership() {
   if (std::exchange(led_term_, leads) == leads) return;
   status_->publish(status());
   pipeline_.proposals().drop_after(node_.committed());
-  pipeline_.conf_changes().drop_after(node_.committed());
   reads_.step_down(forget_read());
 }
 
@@ -281,7 +280,7 @@ Result<> RaftDriver::propose(msg::Propose& request) {
         fmt::format("command of {} bytes exceeds the raft message limit", request.command.size())));
   }
   const Index index = TRY(node_.propose(std::move(request.command)));
-  pipeline_.proposals().add({index, node_.term()}, std::move(request.reply));
+  pipeline_.proposals().add({{index, node_.term()}, std::move(request.reply)});
   return {};
 }
 
@@ -293,7 +292,7 @@ void RaftDriver::handle(msg::ConfChange& request) {
   notice_lost_leadership();
   const auto index = node_.propose_change({request.change});
   if (!index) return request.reply.send(fail(index.error()));
-  pipeline_.conf_changes().add({*index, node_.term()}, std::move(request.reply));
+  pipeline_.proposals().add({.entry = {*index, node_.term()}, .changed = std::move(request.reply)});
 }
 
 void RaftDriver::handle(msg::ReadIndex& request) {

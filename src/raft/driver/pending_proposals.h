@@ -1,5 +1,5 @@
-// The replies of commands or membership changes that this member has proposed as a leader and not
-// yet handed to the apply thread.
+// What this member has proposed as a leader and not yet handed to the apply thread, in the order of
+// the log.
 
 #pragma once
 
@@ -11,30 +11,40 @@
 
 namespace kelbrant::raft {
 
-template <typename T>
+struct Proposal {
+  LogId entry;
+  // Only one of them is used.
+  Reply<Applied> applied = {};
+  Reply<ConfState> changed = {};
+
+  void drop() {
+    applied.fail_with(Error::Kind::kSteppedDown);
+    changed.fail_with(Error::Kind::kSteppedDown);
+  }
+};
+
 class PendingProposals {
  public:
-  void add(LogId entry, Reply<T> reply) { pending_.emplace_back(entry, std::move(reply)); }
+  void add(Proposal proposal) { pending_.push_back(std::move(proposal)); }
 
-  // The reply that waits for this committed entry; an empty one if there is none.
-  Reply<T> take(const Entry& entry) {
-    if (pending_.empty() || pending_.front().first.index != entry.index) return {};
-    auto [proposed, reply] = std::move(pending_.front());
+  // The proposal of this committed entry; one without replies if nobody here waits for it.
+  Proposal take(const Entry& entry) {
+    if (pending_.empty() || pending_.front().entry.index != entry.index) return {};
+    Proposal proposal = std::move(pending_.front());
     pending_.pop_front();
-    if (proposed.term == entry.term) return std::move(reply);
-    reply.fail_with(Error::Kind::kSteppedDown);
-    return {};
+    if (proposal.entry.term != entry.term) proposal.drop();
+    return proposal;
   }
 
   // Another leader may replace the entries behind this one.
   void drop_after(Index committed) {
-    for (; !pending_.empty() && pending_.back().first.index > committed; pending_.pop_back()) {
-      pending_.back().second.fail_with(Error::Kind::kSteppedDown);
+    for (; !pending_.empty() && pending_.back().entry.index > committed; pending_.pop_back()) {
+      pending_.back().drop();
     }
   }
 
  private:
-  std::deque<std::pair<LogId, Reply<T>>> pending_;
+  std::deque<Proposal> pending_;
 };
 
 }  // namespace kelbrant::raft

@@ -17,22 +17,15 @@
 
 namespace kelbrant::raft {
 
-Failure tls_file_failure(std::string_view operation, std::string_view path,
-                         std::string_view reason) {
-  return Failure{fmt::format("tls: {} {}: {}", operation, path, reason)};
-}
-
 Outcome<std::string> read_pem_file(const std::string& path) {
-  IoResult<Bytes> text = FileSystem::real().read_file(path, kMaxPemSize);
-  if (!text) return fail(tls_file_failure("read", path, text.error().message()));
-  if (!is_utf8(*text)) return fail(tls_file_failure("read", path, "it is not UTF-8 text"));
-  return std::move(*text);
+  const std::string reading = "tls: read " + path;
+  Bytes text = TRY(in_context(reading, FileSystem::real().read_file(path, kMaxPemSize)));
+  if (!is_utf8(text)) return fail(Failure{reading + ": it is not UTF-8 text"});
+  return text;
 }
 
 Outcome<> write_pem_file(const std::string& path, const std::string& text, mode_t mode) {
-  const auto written = replace_file_with_mode(path, text, mode);
-  if (!written) return fail(tls_file_failure("write", path, written.error().message()));
-  return {};
+  return in_context("tls: write " + path, replace_file_with_mode(path, text, mode));
 }
 
 namespace {
@@ -71,18 +64,14 @@ Outcome<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
   const std::string ca_cert = dir + "/ca.crt", ca_key = dir + "/ca.key";
   const std::string node_cert = dir + "/node.crt", node_key = dir + "/node.key";
   FileSystem& files = FileSystem::real();
-  if (const auto created = files.create_dirs(pin_dir); !created) {
-    return fail(tls_file_failure("create", pin_dir, created.error().message()));
-  }
+  TRY(in_context("tls: create " + pin_dir, files.create_dirs(pin_dir)));
   bool is_complete = true;
   for (const std::string& path : {ca_cert, node_cert, node_key}) {
     const IoResult<FileInfo> found = files.stat(path);
-    if (found) continue;
+    const bool is_missing = !found && found.error().is_not_found();
     // Peers have pinned the node's CA, so a failing disk is no reason to mint a new one.
-    if (!found.error().is_not_found()) {
-      return fail(tls_file_failure("read", path, found.error().message()));
-    }
-    is_complete = false;
+    if (!is_missing) TRY(in_context("tls: read " + path, found));
+    is_complete = is_complete && !is_missing;
   }
   if (!is_complete) {
     const auto minted =
@@ -92,9 +81,7 @@ Outcome<std::shared_ptr<const NodeTls>> NodeTls::load_or_mint_auto(
     // start mints everything anew, and so never mixes old and new files after a crash.
     (void)files.remove(node_key);
     (void)files.remove(ca_key);
-    if (const auto synced = files.sync_dir(dir); !synced) {
-      return fail(tls_file_failure("write", dir, synced.error().message()));
-    }
+    TRY(in_context("tls: write " + dir, files.sync_dir(dir)));
     TRY(write_pem_file(ca_cert, minted->ca_cert_pem, 0644));
     TRY(write_pem_file(ca_key, minted->ca_key_pem, 0600));
     TRY(write_pem_file(node_cert, minted->node_cert_pem, 0644));

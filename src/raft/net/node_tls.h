@@ -16,15 +16,11 @@
 #include <sys/types.h>
 
 #include "base/bytes.h"
-#include "base/result.h"
 #include "edge/server.h"
 #include "raft/error.h"
 #include "wire/client/channel.h"
 
 namespace kelbrant::raft {
-
-Failure tls_file_failure(std::string_view operation, std::string_view path,
-                         std::string_view reason);
 
 // How the node verifies the peers that it dials.
 struct NotConfigured {};  // it cannot

@@ -140,7 +140,7 @@ Outcome<std::string> PeerPins::find(const HostPort& peer) const {
     std::string pem = TRY(read_pem_file(path));
     // With no root at all, the system's own would be trusted.
     if (edge::read_certificates(pem).empty()) {
-      return fail(tls_file_failure("read", path, "it holds no certificate"));
+      return fail(Failure{fmt::format("tls: read {}: it holds no certificate", path)});
     }
     return pem;
   }

@@ -16,15 +16,7 @@ using Kind = StorageError::Kind;
 constexpr Index kBeyondAll = std::numeric_limits<Index>::max();
 constexpr size_t kSweepRows = 2048;
 
-enum class Record : uint8_t {
-  kHardState = 0,
-  kConfState = 1,
-  kSnapshotMeta = 2,
-  kSnapshot = 3,
-};
-
 storage::Key rr_log_key(GroupId group, Index index) { return storage::Key::of(group, index); }
-storage::Key rr_meta_key(GroupId group, Record kind) { return storage::Key::of(group, kind); }
 
 // Empty if the key is not that of an entry.
 std::optional<Index> index_in(ByteView rr_log_key) {

@@ -43,10 +43,10 @@ class DodStorageTest : public testing::Test {
  protected:
   DodStorageTest() { open(); }
 
-  void open(SyncMode mode = SyncMode::kFull) {
+  void open(SyncMode mode = SyncMode::kFull, bool has_promised = false) {
     log_.reset();
     store_.reset();
-    store_ = must(RaftStore::open("/raft", *disk_, mode));
+    store_ = must(RaftStore::open("/raft", *disk_, mode, has_promised));
     log_ = must(DodStorage::open(store_, 7));
   }
 
@@ -174,10 +174,10 @@ TEST_F(DodStorageTest, OfALogWithAGapRemainsWhatFollowsTheState) {
   EXPECT_EQ(must(log_->last_index()), 5);
 }
 
+// The start that made its files anew was killed before it could note that.
 TEST_F(DodStorageTest, AGroupWhoseRowsAreLostIsInDoubt) {
   EXPECT_EQ(log_->hard_state(), core::HardState());
-  ASSERT_OK(store_->doubt_all_groups());
-  open();
+  open(SyncMode::kFull, /*has_promised=*/true);
   EXPECT_GT(log_->hard_state().doubt, 0);
   EXPECT_GT(log_->hard_state().term, log_->hard_state().doubt);
 }

@@ -358,6 +358,22 @@ TEST_F(RaftNodeTest, NothingBehindAChangeIsAppliedUnlessItsConfigurationIsStored
   EXPECT_EQ(notes_.text, "h");
 }
 
+// The log has the new configuration by then, and the state machine's store not yet.
+TEST_F(RaftNodeTest, AKillWhileAConfigurationIsStoredLosesNothing) {
+  lead();
+  ASSERT_OK(propose("a").wait());
+  const auto before = std::tuple(notes_.marker, notes_.conf);
+  const ConfState changed = must(node_->propose_conf_change({ChangeKind::kAddLearner, 1}));
+  stop();
+  std::tie(notes_.marker, notes_.conf) = before;
+
+  lead();
+  EXPECT_EQ(must(node_->conf_state()), changed);
+  ASSERT_OK(propose("b").wait());
+  EXPECT_EQ(notes_.conf, changed);
+  EXPECT_EQ(notes_.text, "ab");
+}
+
 TEST_F(RaftNodeTest, AFailedLogWriteIsNeverAnsweredWithSuccess) {
   lead();
   disk_.fail_always(FaultFileSystem::on(FileOp::kSync));
@@ -531,7 +547,8 @@ TEST_F(RaftNodeTest, DoesNotStartOnAStateThatItCannotRebuild) {
 }
 
 TEST_F(RaftNodeTest, AMemberThatHasLostAllFoundsNoNewGroup) {
-  ASSERT_OK(store_->doubt_all_groups());
+  store_.reset();
+  store_ = must(RaftStore::open("/raft", disk_, rivize::SyncMode::kFull, /*has_promised=*/true));
   EXPECT_THAT(error_text(start()), HasSubstr("the log and the state of group 3 are lost"));
   ASSERT_OK(start({0, 1})) << "it may be new here, and the other one must agree";
 }
@@ -548,7 +565,7 @@ TEST_F(RaftNodeTest, AFirstStartMayBeCutOffAnywhere) {
       const auto left = dead->copy_after_kill();
       must(left->replace_file(path, path + ".tmp", log.substr(0, length)));
       store_ = must(RaftStore::open("/raft", *left, rivize::SyncMode::kFull, has_promised));
-      EXPECT_EQ(start().has_value(), !has_promised || length == 0) << length;
+      EXPECT_EQ(start().has_value(), !has_promised) << length;
       stop();
       store_.reset();
     }

@@ -8,18 +8,10 @@
 #include "settings/startup.h"
 #include "storage/budget.h"
 #include "storage/database.h"
-#include "storage/key.h"
 
 namespace kelbrant::raft {
 
 using rivize::SyncMode;
-
-namespace {
-
-// docs/groups.md shows the keys.
-bool is_hard_state_key(ByteView key) { return key.size() == 5 && key.back() == 0; }
-
-}  // namespace
 
 SyncMode sync_mode_from_env() {
   if (storage::unsafe_no_fsync()) {
@@ -68,11 +60,12 @@ rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& di
            sync_mode_name(log_mode), sync_mode_name(meta_mode), sync_mode_name(sync_mode));
   std::shared_ptr<RaftStore> store(
       new RaftStore(std::move(db), *families[0], *families[1], sync_mode));
-  if (!store->db_.may_lack_commits()) return store;
+  // One without rows was lost. An earlier start may have made its files anew, and ended before
+  // this.
+  if (!store->db_.may_lack_commits() && !(has_promised && TRY(store->is_empty()))) return store;
   log_line(
-      "raft store: the end of a log in {} is damaged, or a write was interrupted; entries and "
-      "votes "
-      "may be missing",
+      "raft store: entries and votes may be missing from {}: it was lost, the end of its log is "
+      "damaged, or a write was interrupted",
       dir);
   if (has_promised) TRY(store->doubt_all_groups());
   TRY(store->db_.settle());  // or the next start would find the damage again
@@ -89,15 +82,15 @@ rivize::Result<bool> RaftStore::is_empty() const {
 
 rivize::Result<> RaftStore::doubt_all_groups() {
   rivize::Txn txn = begin();
-  TRY(txn.put(meta_, storage::Key::of(kLostGroup, uint8_t{0}), encode(core::HardState{})));
   rivize::Iterator row = txn.new_iterator(meta_);
   for (row.seek_to_first(); row.valid(); row.next()) {
-    if (!is_hard_state_key(row.key())) continue;
+    if (static_cast<Record>(row.key().back()) != Record::kHardState) continue;
     const auto found = decode<core::HardState>(row.value());
     if (!found) return fail(rivize::Error(rivize::Error::Kind::kCorruption, found.error().text));
     TRY(txn.put(meta_, row.key(), encode(after_loss(*found))));
   }
   TRY(row.status());
+  TRY(txn.put(meta_, rr_meta_key(kLostGroup, Record::kHardState), encode(after_loss({}))));
   TRY(txn.commit());
   return sync_now();
 }

@@ -11,6 +11,7 @@
 #include "base/files/file.h"
 #include "raft/types.h"
 #include "rivize/db.h"
+#include "storage/key.h"
 
 namespace kelbrant::raft {
 
@@ -22,16 +23,27 @@ rivize::SyncMode sync_mode_from_env();
 // term as high as the time in milliseconds, as elections take longer.
 core::HardState after_loss(const core::HardState& found);
 
+// What `rr_meta` has of each group.
+enum class Record : uint8_t {
+  kHardState = 0,
+  kConfState = 1,
+  kSnapshotMeta = 2,
+  kSnapshot = 3,
+};
+inline storage::Key rr_meta_key(GroupId group, Record kind) {
+  return storage::Key::of(group, kind);
+}
+
 // Its hard state is that of all groups that have none themselves, as they may have lost it.
 inline constexpr GroupId kLostGroup = ~GroupId{0};
 
 class RaftStore {
  public:
-  // The file system outlives the store. If its log is damaged, all groups are in doubt from then
-  // on, unless no other member can count on what they had promised.
+  // The file system outlives the store. `has_promised`: others may count on what groups had stored
+  // here. If any of that may be missing, all are in doubt from then on.
   static rivize::Result<std::shared_ptr<RaftStore>> open(
       const std::string& dir, FileSystem& files = FileSystem::real(),
-      rivize::SyncMode sync_mode = sync_mode_from_env(), bool has_promised = true);
+      rivize::SyncMode sync_mode = sync_mode_from_env(), bool has_promised = false);
 
   // A group has one writer, so there are no conflicts to look for.
   rivize::Txn begin() const {
@@ -44,18 +56,15 @@ class RaftStore {
   // In `Interval` mode, makes all commits so far durable now. Used for what only this node has.
   rivize::Result<> sync_now();
 
-  // Whether no group has ever stored anything here.
-  rivize::Result<bool> is_empty() const;
-
-  // Entries and votes of all groups may be missing.
-  rivize::Result<> doubt_all_groups();
-
   uint64_t wal_sync_count() const { return db_.wal_sync_count(); }
 
  private:
   RaftStore(rivize::DB db, rivize::ColumnFamily& log, rivize::ColumnFamily& meta,
             rivize::SyncMode sync_mode)
       : db_(std::move(db)), log_(log), meta_(meta), sync_mode_(sync_mode) {}
+
+  rivize::Result<bool> is_empty() const;
+  rivize::Result<> doubt_all_groups();
 
   rivize::DB db_;
   rivize::ColumnFamily& log_;

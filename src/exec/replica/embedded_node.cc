@@ -31,8 +31,7 @@ raft::Result<> elect_and_catch_up(const raft::RaftNode& node) {
 raft::Result<std::unique_ptr<EmbeddedRaftNode>> EmbeddedRaftNode::open_single_voter(
     std::shared_ptr<storage::Store> store, const std::string& raft_dir, raft::GroupId group,
     std::shared_ptr<graph::StateMachine> machine, FileSystem& files) {
-  auto raft_store = raft::RaftStore::open(raft_dir, files, raft::sync_mode_from_env(),
-                                          /*has_promised=*/false);
+  auto raft_store = raft::RaftStore::open(raft_dir, files);
   if (!raft_store) {
     return fail(raft::Error::storage("open dod raft store: " + raft_store.error().message()));
   }

@@ -8,7 +8,6 @@
 #include <utility>
 
 #include "base/testing/test.h"
-#include "raft/dod_storage.h"
 #include "raft/net/testing/host_process.h"
 #include "raft/net/testing/test_host.h"
 
@@ -94,17 +93,6 @@ class ClusterTest : public testing::Test {
   HostProcessOptions options_;
   std::map<NodeId, std::unique_ptr<HostProcess>> nodes_;
 };
-
-// The start that made it anew was killed before it could note what is lost.
-TEST(ShardHost, AnEmptyLogOfAnOldNodeIsALostOne) {
-  for (const bool has_promised : {false, true}) {
-    const TempDir dir;
-    must(RaftStore::open(dir.path()));
-    must(ShardHost::new_unserved({.raft_dir = dir.path(), .has_promised = has_promised}));
-    const auto log = must(DodStorage::open(must(RaftStore::open(dir.path())), 1));
-    EXPECT_EQ(log->hard_state().doubt > 0, has_promised);
-  }
-}
 
 class ClusterTlsTest : public ClusterTest, public testing::WithParamInterface<const char*> {};
 

@@ -34,22 +34,11 @@ std::function<bool(const edge::Peer&)> peer_check(const HostOptions& options,
   return [certificates](const edge::Peer& caller) { return certificates->knows(caller); };
 }
 
-rivize::Result<std::shared_ptr<RaftStore>> open_store(const HostOptions& options) {
-  const std::string& dir = options.raft_dir;
-  auto store =
-      TRY(RaftStore::open(dir, FileSystem::real(), sync_mode_from_env(), options.has_promised));
-  // The files may be there: an earlier start that made them anew can have ended before this.
-  if (options.has_promised && TRY(store->is_empty())) {
-    log_line("raft store: {} has lost the entries and votes of all groups", dir);
-    TRY(store->doubt_all_groups());
-  }
-  return store;
-}
-
 }  // namespace
 
 Result<std::unique_ptr<ShardHost>> ShardHost::new_unserved(HostOptions options) {
-  const auto store = open_store(options);
+  const auto store = RaftStore::open(options.raft_dir, FileSystem::real(), sync_mode_from_env(),
+                                     options.has_promised);
   if (!store) return fail(Error::storage("open dod store: " + store.error().message()));
   auto snapshots = SnapshotStore::open(options.raft_dir + "/snapshots");
   if (!snapshots) {

@@ -11,7 +11,8 @@ Replica::Replica(raft::MemoryNetwork& network, raft::NodeId id, FileSystem& file
                  const std::string& dir, const ReplicaOptions& options)
     : network_(network) {
   raft::GroupParts parts{.node = id, .group = kTestShard, .peers = options.peers};
-  parts.store = must(raft::RaftStore::open(dir + "/raft", files, rivize::SyncMode::kFull));
+  const bool is_old = files.stat(dir + "/data/MANIFEST").has_value();
+  parts.store = must(raft::RaftStore::open(dir + "/raft", files, rivize::SyncMode::kFull, is_old));
   parts.snapshots = snapshots_ = must(raft::SnapshotStore::open(dir + "/raft/snapshots", files));
   store_ = must(storage::Store::open(dir + "/data", {.no_fsync = false, .file_system = &files}));
   parts.applier = must(DataApplier::create(

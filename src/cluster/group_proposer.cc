@@ -6,17 +6,19 @@
 
 #include "exec/replica/effects_applier.h"
 #include "exec/wipe.h"
+#include "graph/error.h"
 #include "wire/codec.h"
 
 namespace kelbrant::cluster {
 namespace {
 
+constexpr std::string_view kRefusal = "effects preflight rejected: ";
+
 Error consensus_failed(const std::string& why) {
   return Error::unclear(Error::kUnavailable, "raft consensus failed: " + why);
 }
 
-raft::Result<raft::Applied> commit_in_engine(exec::Engine& engine, const pb::EffectsBatch& wipe) {
-  if (!engine.applier().is_leader()) return fail(raft::Error(raft::Error::Kind::kNotLeader));
+raft::Result<raft::Applied> wipe_in_turn(exec::Engine& engine, const pb::EffectsBatch& wipe) {
   const auto reply = exec::commit_wipe(engine, wipe);
   if (reply) {
     return raft::Applied{
@@ -63,6 +65,7 @@ Result<graph::ApplyReply> RaftGroupProposer::forward(uint32_t shard,
                           : host_->forward_write(*leader, shard, std::move(command));
   if (!answer) {
     const std::string& text = answer.error().text;
+    if (text.starts_with(kRefusal)) return fail(raft::Error::rejected(text));
     if (text.starts_with(raft::kCommittedRejection)) {
       return fail(exec::rejected(text.substr(raft::kCommittedRejection.size())));
     }
@@ -73,13 +76,17 @@ Result<graph::ApplyReply> RaftGroupProposer::forward(uint32_t shard,
   return graph::ApplyReply{reply->applied_index, reply->effects_applied};
 }
 
-void commit_wipes_through(const std::shared_ptr<exec::Engine>& engine,
-                          const raft::ShardHost& host) {
-  host.commit_through(
+void take_batches(const std::shared_ptr<exec::Engine>& engine, const raft::ShardHost& host) {
+  host.take_batches(
       engine->shard(),
       [engine](const pb::EffectsBatch& batch) -> std::optional<raft::Result<raft::Applied>> {
-        if (!exec::is_wipe(batch)) return std::nullopt;
-        return commit_in_engine(*engine, batch);
+        if (exec::is_wipe(batch)) return wipe_in_turn(*engine, batch);
+        const auto passed = engine->preflight(batch);
+        if (passed) return std::nullopt;
+        const std::string& why = passed.error().message();
+        return fail(graph::is_fault_of_batch(passed.error().code())
+                        ? raft::Error::rejected(std::string(kRefusal) + why)
+                        : raft::Error::storage(why));
       });
 }
 

@@ -43,8 +43,8 @@ class RaftGroupProposer final : public GroupProposer {
   const std::shared_ptr<const Coordinator> coordinator_;
 };
 
-// Makes the host commit wipes of the engine's shard through the engine (exec/wipe.h) while this
-// node leads the shard, including wipes that other nodes forward.
-void commit_wipes_through(const std::shared_ptr<exec::Engine>& engine, const raft::ShardHost& host);
+// Lets batches be proposed to the engine's shard while this node leads it, also by other nodes. The
+// engine checks them first, and commits wipes itself (exec/wipe.h).
+void take_batches(const std::shared_ptr<exec::Engine>& engine, const raft::ShardHost& host);
 
 }  // namespace kelbrant::cluster

@@ -112,22 +112,13 @@ Outcome<bool> OutboxDelivery::send(const OutboxRow& row, Bytes request_id) {
                                .effects = {pb::Effect::mirror(row.mirror)}};
   const Result<graph::ApplyReply> outcome = proposer_->propose_to_group(target, batch);
   if (outcome) return true;
-  if (outcome.error().code() != Error::kRejected && !is_at_fault(batch)) {
+  if (outcome.error().code() != Error::kRejected) {
     return fail(Failure{fmt::format("proposing mirror seq {} to group {} failed: {}", row.seq,
                                     target, outcome.error().message())});
   }
   log_line("outbox of shard {}: passed over mirror seq {}, which shard {} rejects: {}",
            source_->shard(), row.seq, target, outcome.error().message());
   return false;
-}
-
-// Whether a refused batch is invalid. The leader that refuses it does not say whether the batch is
-// to blame or its own disk, so this checks the batch on this node's replica of the target.
-bool OutboxDelivery::is_at_fault(const pb::EffectsBatch& batch) const {
-  const auto target = coordinator_->replica_of(batch.shard_id);
-  if (!target) return false;
-  const auto checked = target->preflight(batch);
-  return !checked && graph::is_fault_of_batch(checked.error().code());
 }
 
 std::vector<uint64_t> OutboxDelivery::state() const {

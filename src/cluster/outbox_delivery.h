@@ -55,7 +55,6 @@ class OutboxDelivery {
   raft::Outcome<> deliver(const graph::OutboxRow& row);
   // False for a row that the target rejects.
   raft::Outcome<bool> send(const graph::OutboxRow& row, Bytes request_id);
-  bool is_at_fault(const pb::EffectsBatch& batch) const;
   Result<bool> is_up_to_date(const graph::OutboxRow& row) const;
 
   const std::shared_ptr<exec::Engine> source_;

@@ -161,11 +161,7 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
     const std::vector<std::string>& groups = options.scope.group_ids();
     WriteGate::ScriptHold hold(gate_, groups.empty() ? options.request.group_id : groups.front());
     const uint64_t term = TRY(catch_up_to_write());
-    // Scripts do this outside of the gate.
-    const auto preflight = [this](const pb::EffectsBatch& batch) {
-      return graph::preflight(*shard_.machine, store(), shard(), batch, pb::WriteOrigin::kNormal,
-                              graph::Callers::kMany);
-    };
+    const auto preflight = [this](const pb::EffectsBatch& batch) { return this->preflight(batch); };
     const auto propose = [this, term](const pb::EffectsBatch& batch) {
       return std::move(this->propose({&batch, 1}, term).front());
     };
@@ -281,7 +277,7 @@ Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
     const uint64_t term = TRY(catch_up_to_write());
     const std::optional<pb::EffectsBatch> batch = TRY(build(store(), shard()));
     if (!batch) return std::nullopt;
-    TRY(preflight(*batch, origin_of(writer.mode)));
+    TRY(graph::preflight(*shard_.machine, store(), shard(), *batch, origin_of(writer.mode)));
     return TRY(std::move(propose({&*batch, 1}, term).front()));
   }());
   // Outside the gate: the next writer does not wait for this.
@@ -308,8 +304,9 @@ graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
 
 void Engine::enable_hnsw_persistence() { vector_indexes_->enable_persistence({}); }
 
-Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
-  return graph::preflight(*shard_.machine, store(), shard(), batch, origin);
+Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
+  return graph::preflight(*shard_.machine, store(), shard(), batch, pb::WriteOrigin::kNormal,
+                          graph::Callers::kMany);
 }
 
 std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mode mode) {
@@ -339,7 +336,9 @@ std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mo
       if (may_pause && gate_.has_waiting_client()) break;
       std::optional<Result<pb::EffectsBatch>> batch = next();
       if (!batch) break;
-      const Result<> checked = *batch ? Result<>(preflight(**batch)) : fail(batch->error());
+      const Result<> checked = *batch ? graph::preflight(*shard_.machine, store(), shard(), **batch,
+                                                         pb::WriteOrigin::kNormal)
+                                      : fail(batch->error());
       if (!checked) {
         failure = checked.error();
         break;

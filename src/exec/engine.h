@@ -216,9 +216,8 @@ class Engine {
   // Of equal wipes (wipe.h).
   Turns& wipes() { return wipes_; }
 
-  // Checks a batch against the present state of the shard, as is done before a proposal.
-  Result<> preflight(const pb::EffectsBatch& batch,
-                     pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const;
+  // Checks an ordinary batch that is to be proposed outside of the gate, as many may be at once.
+  Result<> preflight(const pb::EffectsBatch& batch) const;
 
   // --- Search and sizes ---
 

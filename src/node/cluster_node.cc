@@ -17,7 +17,7 @@
 #include "cluster/routing_cache_router.h"
 #include "exec/replica/data_applier.h"
 #include "exec/replica/effects_applier.h"
-#include "graph/apply/preflight.h"
+#include "graph/apply/batch.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
 #include "meta/initial_placement.h"
@@ -151,19 +151,13 @@ struct ShardOpener {
         TRY(open_group_store(host, shard, dir, store_options));
     const auto machine = std::make_shared<graph::StateMachine>();
     auto applier = TRY(in_context(opening(dir), exec::DataApplier::create(store, shard, machine)));
-    const auto preflight = [store, shard, machine](const pb::EffectsBatch& batch) -> Outcome<> {
-      const auto passed = graph::preflight(*machine, *store, shard, batch, pb::WriteOrigin::kNormal,
-                                           graph::Callers::kMany);
-      if (!passed) return fail(Failure{passed.error().message()});
-      return {};
-    };
-    const auto group = TRY(in_context(
-        opening_group(data_dir), host.create_group(shard, std::move(applier), voters, preflight)));
+    const auto group = TRY(
+        in_context(opening_group(data_dir), host.create_group(shard, std::move(applier), voters)));
 
     const auto engine = std::make_shared<exec::Engine>(
         exec::EngineShard{shard, store, machine, std::make_shared<exec::EffectsApplier>(group)},
         exec::EngineCollaborators{router});
-    cluster::commit_wipes_through(engine, host);
+    cluster::take_batches(engine, host);
     engine->enable_hnsw_persistence();
     // Loaded now so that the first search need not wait. Failures concern only searches.
     (void)engine->text_index().load();

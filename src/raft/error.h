@@ -48,6 +48,7 @@ class Error {
 
   Kind kind() const { return kind_; }
   std::string message() const;
+  const std::string& detail() const { return detail_; }
 
   // What it means for whoever has proposed a batch or asked for the newest state.
   operator kelbrant::Error() const;

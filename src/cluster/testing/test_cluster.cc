@@ -6,7 +6,7 @@
 #include "exec/engine.h"
 #include "exec/replica/data_applier.h"
 #include "exec/replica/effects_applier.h"
-#include "graph/apply/preflight.h"
+#include "graph/apply/batch.h"
 
 namespace kelbrant::cluster {
 namespace {
@@ -30,16 +30,12 @@ std::shared_ptr<exec::Engine> open_shard(raft::ShardHost& host, const std::strin
   const std::shared_ptr<storage::Store> store =
       must(storage::Store::open(fmt::format("{}/data-{}", dir, shard)));
   const auto machine = std::make_shared<graph::StateMachine>();
-  const auto preflight = [=](const pb::EffectsBatch& batch) -> raft::Outcome<> {
-    return raft::in_context(
-        "preflight", graph::preflight(*machine, *store, shard, batch, pb::WriteOrigin::kNormal));
-  };
   const auto group = must(host.create_group(
-      shard, must(exec::DataApplier::create(store, shard, machine)), std::move(voters), preflight));
+      shard, must(exec::DataApplier::create(store, shard, machine)), std::move(voters)));
   const auto engine = std::make_shared<exec::Engine>(
       exec::EngineShard{shard, store, machine, std::make_shared<exec::EffectsApplier>(group)},
       exec::EngineCollaborators{std::move(router)});
-  commit_wipes_through(engine, host);
+  take_batches(engine, host);
   return engine;
 }
 

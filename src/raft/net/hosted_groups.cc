@@ -4,22 +4,21 @@
 
 namespace kelbrant::raft {
 
-Outcome<> HostedGroup::takes(const pb::RaftCommand& command) const {
-  if (node->is_meta_group() && command.cmd.meta() == nullptr) {
-    return fail(Failure{"Effects command cannot target a meta group"});
-  }
-  if (!node->is_meta_group() && command.cmd.effects() == nullptr) {
-    return fail(Failure{"Meta command cannot target a data group"});
-  }
-  return {};
-}
-
 void HostedGroup::propose(const pb::RaftCommand& command, Reply<Applied> reply) const {
-  if (const pb::MetaCommand* meta = command.cmd.meta()) {
-    node->propose_meta(*meta, std::move(reply));
-  } else {
-    node->inbox().post(msg::Propose{wire::encode(*command.cmd.effects()), std::move(reply)});
+  if (node->is_meta_group()) {
+    if (const pb::MetaCommand* const meta = command.cmd.meta()) {
+      return node->propose_meta(*meta, std::move(reply));
+    }
+    return reply.send(fail(Error::rejected("Effects command cannot target a meta group")));
   }
+  const pb::EffectsBatch* const batch = command.cmd.effects();
+  if (!batch) return reply.send(fail(Error::rejected("Meta command cannot target a data group")));
+  // What others have applied does not say whether the batch fits.
+  if (!admission || !node->shared_status().leads_with_all_applied()) {
+    return reply.fail_with(Error::Kind::kNotLeader);
+  }
+  if (auto answer = admission(*batch)) return reply.send(*std::move(answer));
+  node->inbox().post(msg::Propose{wire::encode(*batch), std::move(reply)});
 }
 
 bool HostedGroups::reserve(GroupId group, Inbox inbox) {

@@ -17,23 +17,17 @@
 
 namespace kelbrant::raft {
 
-// What the leader of a data group checks before it proposes an ordinary batch. It may read the
-// disk.
-using Preflight = std::function<Outcome<>(const pb::EffectsBatch& batch)>;
-
-// Lets the leader of a data group commit a batch in order after the writes in progress, and waits
-// for it. Empty for a batch that may be proposed directly.
-using CommitInTurn = std::function<std::optional<Result<Applied>>(const pb::EffectsBatch& batch)>;
+// Asked by the leader of a data group before it proposes a batch. Nothing if it may; else the
+// answer to the batch: why it is refused, or what came of it where it was committed in another way.
+// It may take as long as that.
+using Admission = std::function<std::optional<Result<Applied>>(const pb::EffectsBatch& batch)>;
 
 struct HostedGroup {
   std::shared_ptr<RaftNode> node;
-  Preflight preflight;  // of a data group
-  CommitInTurn commit_in_turn = nullptr;
+  Admission admission = nullptr;  // of a data group that takes batches
 
-  // Fails for a command of the wrong kind.
-  Outcome<> takes(const pb::RaftCommand& command) const;
-
-  // The command is one that the group takes and that has passed the preflight.
+  // Answered once the command is applied here. `kRejected` means that it never will be, wherever it
+  // is proposed.
   void propose(const pb::RaftCommand& command, Reply<Applied> reply) const;
 };
 

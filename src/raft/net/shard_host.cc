@@ -77,8 +77,7 @@ ShardHost::~ShardHost() {
 
 Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
                                                           std::unique_ptr<RaftApplier> applier,
-                                                          std::vector<NodeId> voters,
-                                                          Preflight preflight) {
+                                                          std::vector<NodeId> voters) {
   log_line("raft host node {} create_group({}) ENTER voters=[{}]", node_, group,
            fmt::join(voters, ", "));
   Mailbox mailbox;
@@ -100,7 +99,7 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
     groups_->remove(group);
     return fail(std::move(node).error());
   }
-  groups_->insert(group, {*node, std::move(preflight)});
+  groups_->insert(group, {*node});
 
   // Nobody else could be elected, so there is nothing to wait for.
   const auto conf = (*node)->conf_state();
@@ -114,30 +113,16 @@ Result<> ShardHost::check_restores(GroupId group, Index marker) const {
   return raft::check_restores(*storage, *snapshots_, group, node_, marker);
 }
 
-void ShardHost::commit_through(GroupId group, CommitInTurn commit) const {
+void ShardHost::take_batches(GroupId group, Admission admission) const {
   std::optional<HostedGroup> hosted = groups_->find(group);
-  INVARIANT(hosted, "the writes of a group that runs are given another way");
-  hosted->commit_in_turn = std::move(commit);
+  INVARIANT(hosted, "a group that takes batches runs");
+  hosted->admission = std::move(admission);
   groups_->insert(group, *std::move(hosted));
 }
 
 Result<Applied> ShardHost::propose(GroupId group, const pb::RaftCommand& command) const {
   const std::optional<HostedGroup> hosted = groups_->find(group);
   if (!hosted) return fail(Error::group_not_hosted(group));
-  const auto rejected = [](std::string text) { return fail(Error::rejected(std::move(text))); };
-  if (const auto taken = hosted->takes(command); !taken) return rejected(taken.error().text);
-  if (const pb::EffectsBatch* batch = command.cmd.effects()) {
-    // What others have applied does not say whether the batch fits.
-    if (!hosted->node->shared_status().leads_with_all_applied()) {
-      return fail(Error(Error::Kind::kNotLeader));
-    }
-    if (hosted->commit_in_turn) {
-      if (auto applied = hosted->commit_in_turn(*batch)) return *std::move(applied);
-    }
-    if (!hosted->preflight) return rejected("data group has no authoritative graph store");
-    // The batch need not be to blame: the disk may have failed.
-    if (auto passed = hosted->preflight(*batch); !passed) return fail(std::move(passed).error());
-  }
   Awaited<Applied> answer;
   hosted->propose(command, answer.reply());
   return answer.wait();

@@ -51,21 +51,19 @@ class ShardHost final : public GroupLeadership {
   // Stops all groups. Their handles may outlive the host.
   ~ShardHost() override;
 
-  // The voters are those of a new group. A data group needs a preflight to take writes through
-  // `propose` and from other nodes; a group whose only voter is this node leads at once.
+  // The voters are those of a new group. One whose only voter is this node leads at once.
   Result<std::shared_ptr<RaftNode>> create_group(GroupId group,
                                                  std::unique_ptr<RaftApplier> applier,
-                                                 std::vector<NodeId> voters,
-                                                 Preflight preflight = nullptr);
+                                                 std::vector<NodeId> voters);
 
   // Before a group is created: whether a state machine that starts empty would get back all that it
   // had applied up to the marker.
   Result<> check_restores(GroupId group, Index marker) const;
 
-  // Sets how the group commits batches in turn, also those that other nodes send. The group exists.
-  void commit_through(GroupId group, CommitInTurn commit) const;
+  // From now on the data group, which exists, takes batches through `propose` and from other nodes.
+  void take_batches(GroupId group, Admission admission) const;
 
-  // Waits for the state machine's reply.
+  // Waits for the state machine's reply (`HostedGroup::propose`).
   Result<Applied> propose(GroupId group, const pb::RaftCommand& command) const;
 
   // Null for a group that is not hosted.

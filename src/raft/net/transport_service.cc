@@ -14,8 +14,14 @@ namespace kelbrant::raft {
 namespace {
 
 edge::Status status_of(const Error& error) {
-  return error.kind() == Error::Kind::kNotLeader ? edge::unavailable(error.message())
-                                                 : edge::internal(error.message());
+  switch (error.kind()) {
+    case Error::Kind::kNotLeader:
+      return edge::unavailable(error.message());
+    case Error::Kind::kRejected:
+      return edge::failed_precondition(error.detail());
+    default:
+      return edge::internal(error.message());
+  }
 }
 
 // The answer to a forwarded write, from what the state machine has replied.
@@ -47,37 +53,27 @@ edge::Result<pb::ClientWriteReply> reply_to(const Result<Applied>& applied, bool
 
 void RaftTransportService::add_to(edge::Routes& routes) {
   const auto self = shared_from_this();
-  const size_t largest_request = max_raft_message_bytes();
-  const auto admits = [self](const edge::Call& call) { return self->admit(call); };
+  const edge::MethodOptions options{
+      .traffic = edge::Traffic::kForwarded,
+      .admits = [self](const edge::Call& call) { return self->admit(call); },
+      .max_request_bytes = max_raft_message_bytes(),
+      .max_reply_bytes = kMaxReplyBytes,
+      .queued_replies = 4};
+  edge::MethodOptions at_once = options;
+  at_once.may_block = false;
+  at_once.traffic = edge::Traffic::kReplication;
 
   routes.add(
       pb::RaftService::kDeliver,
       [self](edge::Call&, pb::RaftMessage message) { return self->deliver(std::move(message)); },
-      {.may_block = false,
-       .traffic = edge::Traffic::kReplication,
-       .admits = admits,
-       .max_request_bytes = largest_request});
-
-  routes.add(pb::RaftService::kClientWrite,
-             [self](edge::Call&, const pb::ClientWriteReq& request,
-                    const edge::Writer<pb::ClientWriteReply>& reply) {
-               return self->client_write(request, reply);
-             },
-             {.traffic = edge::Traffic::kForwarded,
-              .admits = admits,
-              .max_request_bytes = largest_request,
-              .max_reply_bytes = kMaxReplyBytes});
-
-  routes.add(pb::RaftService::kFetchSnapshot,
-             [self](edge::Call&, const pb::FetchSnapshotRequest& request,
-                    const edge::Writer<pb::RaftSnapshotChunk>& chunks) {
-               return self->fetch_snapshot(request, chunks);
-             },
-             {.traffic = edge::Traffic::kForwarded,
-              .admits = admits,
-              .max_request_bytes = largest_request,
-              .max_reply_bytes = kMaxReplyBytes,
-              .queued_replies = 4});
+      at_once);
+  const auto with = [self](auto method) {
+    return [self, method](edge::Call&, const auto& request, const auto& replies) {
+      return ((*self).*method)(request, replies);
+    };
+  };
+  routes.add(pb::RaftService::kClientWrite, with(&RaftTransportService::client_write), options);
+  routes.add(pb::RaftService::kFetchSnapshot, with(&RaftTransportService::fetch_snapshot), options);
 }
 
 edge::Result<> RaftTransportService::admit(const edge::Call& call) const {
@@ -121,8 +117,7 @@ edge::Result<> RaftTransportService::client_write(const pb::ClientWriteReq& requ
                                                   edge::Writer<pb::ClientWriteReply> reply) const {
   TRY(verify(request));
   if (!request.cmd) return fail(edge::invalid_argument("ClientWrite with no command"));
-  const pb::RaftCommand& command = *request.cmd;
-  const pb::EffectsBatch* batch = command.cmd.effects();
+  const pb::EffectsBatch* const batch = request.cmd->cmd.effects();
   if (batch != nullptr && batch->write_origin != pb::WriteOrigin::kNormal) {
     return fail(edge::permission_denied("wire ClientWrite accepts only WRITE_ORIGIN_NORMAL"));
   }
@@ -131,25 +126,7 @@ edge::Result<> RaftTransportService::client_write(const pb::ClientWriteReq& requ
     return fail(edge::failed_precondition(
         fmt::format("group {} is not hosted on this node", request.group)));
   }
-  if (const auto taken = group->takes(command); !taken) {
-    return fail(edge::failed_precondition(taken.error().text));
-  }
-  if (batch != nullptr) {
-    if (group->commit_in_turn) {
-      if (const auto applied = group->commit_in_turn(*batch)) {
-        reply.answer(reply_to(*applied, false));
-        return {};
-      }
-    }
-    if (!group->preflight) {
-      return fail(edge::failed_precondition(
-          fmt::format("group {} has no authoritative graph store", request.group)));
-    }
-    if (const auto passed = group->preflight(*batch); !passed) {
-      return fail(edge::failed_precondition("effects preflight rejected: " + passed.error().text));
-    }
-  }
-  group->propose(command,
+  group->propose(*request.cmd,
                  [reply = std::move(reply), is_meta = batch == nullptr](
                      const Result<Applied>& applied) { reply.answer(reply_to(applied, is_meta)); });
   return {};

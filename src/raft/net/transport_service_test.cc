@@ -52,7 +52,7 @@ TEST_F(TransportServiceTest, AForwardedWriteDoesNotWaitForEver) {
   start();
   (*host_)->peers()->set(1, host_->address());
   std::promise<void> disk_works;
-  (*host_)->commit_through(kGroup, [works = disk_works.get_future().share()](const auto&) {
+  (*host_)->take_batches(kGroup, [works = disk_works.get_future().share()](const auto&) {
     works.wait();
     return std::nullopt;
   });
@@ -79,8 +79,7 @@ TEST_F(TransportServiceTest, RefusesWritesThatDoNotFit) {
             kFailed + "Meta command cannot target a data group");
   EXPECT_EQ(client_write(kGroup, pb::RaftCommand()),
             kFailed + "Meta command cannot target a data group");
-  EXPECT_EQ(client_write(kGroup, text_command(4, "a")),
-            kFailed + "effects preflight rejected: batch routed to wrong shard");
+  EXPECT_EQ(client_write(kGroup, text_command(4, "a")), kFailed + "batch routed to wrong shard");
   EXPECT_EQ((*host_)->get(kGroup)->applied(), before);
 }
 

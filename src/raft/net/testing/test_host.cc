@@ -76,11 +76,11 @@ TestHost::TestHost(NodeId node, const std::string& dir, TestHostOptions options)
     if (group == 0) {
       must(host_->create_group(group, std::make_unique<TestMetaApplier>(store), options.voters));
     } else {
-      const Preflight preflight = [group](const pb::EffectsBatch& batch) -> Outcome<> {
-        if (batch.shard_id == group) return {};
-        return fail(Failure{"batch routed to wrong shard"});
-      };
-      must(host_->create_group(group, data_applier(store, group), options.voters, preflight));
+      must(host_->create_group(group, data_applier(store, group), options.voters));
+      host_->take_batches(group, [group](const auto& batch) -> std::optional<Result<Applied>> {
+        if (batch.shard_id == group) return std::nullopt;
+        return fail(Error::rejected("batch routed to wrong shard"));
+      });
     }
   }
   edge::Routes routes;

@@ -598,11 +598,15 @@ def a_lone_node_makes_a_damaged_store_anew():
             eventually(lambda: f"data/{store} is whole again" in node.output()[said:])
             turns.expect_all()
 
-        # Without the votes and the newest turns in it, a node must not go on by itself.
-        node.kill()
-        damage("data/dod-raft/MANIFEST")
-        expect(node.launch().process.wait(60), 1)
-        assert "bring-up failed: opening the raft group in data/dod-raft: " in node.output()
+        # Its log is kept, as there may have been more in it than in the stores.
+        for _ in range(2):
+            node.kill()
+            damage("data/dod-raft/MANIFEST")
+            expect(node.launch().process.wait(60), 1)
+            assert "bring-up failed: opening the raft group in data/dod-raft: " in node.output()
+            node.start()
+            turns.expect_all()
+            shutil.rmtree("data/dod-raft.damaged")
 
 
 @check
@@ -669,6 +673,24 @@ def a_bad_block_of_a_leader_costs_a_cluster_nothing():
         turns.add()
         eventually(lambda: "data-1 is whole again" in leader.output())
         turns.expect_all()
+
+
+@check
+def a_bad_block_of_a_log_costs_a_cluster_nothing():
+    with Cluster(3, "--owner-shards", "1", **SMALL) as cluster:
+        turns = Turns(cluster.call)
+        turns.add()
+        leader = next(node for node in cluster.nodes if accepts(
+            node.client.GetSessionBuffer, group_id="g", session_id="0"))
+        lagging = next(node for node in cluster.nodes if node != leader)
+        lagging.kill()
+        turns.fill_tables(f"{leader.data_dir}/dod-raft")
+        damage(f"{leader.data_dir}/dod-raft/cf-rr_log/*.vlog")
+        lagging.start()  # and asks for what lies there
+        expect_end(leader)
+        turns.add()
+        turns.expect_all()
+        expect_equal_replicas(cluster.nodes, shards=(1,))
 
 
 @check

@@ -109,14 +109,16 @@ void watch_disk(Node& node) {
   std::map<raft::GroupId, const storage::Store*> stores{
       {meta::kMetaShard, node.handles.meta->store.get()}};
   for (const auto& shard : node.shards) stores.emplace(shard->shard(), &shard->store());
+  const auto end_if = [](bool is_damaged, const std::string& dir) {
+    if (!is_damaged) return;
+    log_line("kelbrant: {} is damaged; start this node again to have it made anew", dir);
+    std::_Exit(EXIT_FAILURE);
+  };
   const auto look = [=, dir = node.config.data_dir, waits = false]() mutable {
     constexpr auto kInterval = 2s;
+    end_if(storage::is_damaged(raft_dir(dir)), raft_dir(dir));
     for (const auto& [group, store] : stores) {
-      if (store->has_new_damage()) {
-        log_line("kelbrant: {} is damaged; start this node again to have it made anew",
-                 store->dir());
-        std::_Exit(EXIT_FAILURE);
-      }
+      end_if(store->has_new_damage(), store->dir());
       if (host->group_status(group)->is_current) remove_old_store(store->dir());
     }
     if (!has_refused_writes() || !std::ranges::any_of(host->hosted_groups(), has_stopped)) {

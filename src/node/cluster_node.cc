@@ -33,8 +33,6 @@ using raft::Failure;
 using raft::in_context;
 using raft::Outcome;
 
-std::string raft_dir(const std::string& data_dir) { return data_dir + "/dod-raft"; }
-
 std::string opening_group(const std::string& data_dir) {
   return "opening the raft group in " + raft_dir(data_dir);
 }
@@ -142,7 +140,7 @@ struct ShardOpener {
     const std::string dir = fmt::format("{}/data-{}", data_dir, shard);
     auto engine = try_to_open(shard, dir);
     // A store that turned out to be damaged is made anew by the second attempt.
-    if (!engine && storage::Store::is_damaged(dir)) engine = try_to_open(shard, dir);
+    if (!engine && storage::is_damaged(dir)) engine = try_to_open(shard, dir);
     return engine;
   }
 
@@ -195,6 +193,7 @@ Outcome<> open(Node& node) {
   for (const auto& [id, address] : addresses) voters.push_back(id);
   TRY(make_private_dir(dir, "dod-raft"));
   const bool is_new = TRY(check_owner(dir, *cluster.node_id));
+  TRY(set_aside_damaged_logs(raft_dir(dir)));
   const std::shared_ptr<raft::ShardHost> host =
       TRY(in_context(opening_group(dir), raft::ShardHost::new_unserved(
                                              {.node = *cluster.node_id,

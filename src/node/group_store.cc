@@ -38,10 +38,32 @@ Outcome<> set_aside(const std::string& dir) {
   // With the same permissions.
   if (!failure) std::filesystem::create_directory(dir, old_store(dir), failure);
   if (failure) return fail(raft::Failure{fmt::format("set aside {}: {}", dir, failure.message())});
+  ++made_anew;
   return in_context("set aside " + dir, FileSystem::real().sync_dir(parent_dir(dir)));
 }
 
 }  // namespace
+
+std::string raft_dir(const std::string& data_dir) { return data_dir + "/dod-raft"; }
+
+Outcome<> set_aside_damaged_logs(const std::string& raft_dir) {
+  if (!storage::is_damaged(raft_dir)) return {};
+  const std::string context = "set aside " + raft_dir;
+  // If another process still has it open, this one learns so when it tries to open it.
+  const auto lock =
+      TRY(in_context(context, FileSystem::real().open(raft_dir + "/LOCK", OpenMode::kUpdate)));
+  if (!TRY(in_context(context, lock->try_lock(File::Lock::kExclusive)))) return {};
+
+  const std::string old = old_store(raft_dir);
+  if (std::filesystem::exists(old)) {
+    return fail(raft::Failure{fmt::format(
+        "{} is damaged, and {} still has what was damaged before: look at the disk, then delete it",
+        raft_dir, old)});
+  }
+  log_line("{} is damaged and is made anew; {} keeps what was there until you delete it", raft_dir,
+           old);
+  return set_aside(raft_dir);
+}
 
 Outcome<std::shared_ptr<storage::Store>> open_group_store(const raft::ShardHost& host,
                                                           raft::GroupId group,
@@ -49,7 +71,7 @@ Outcome<std::shared_ptr<storage::Store>> open_group_store(const raft::ShardHost&
                                                           const storage::StoreOptions& options) {
   const std::string opening = "opening the store: " + dir;
   auto store = storage::Store::open(dir, options);
-  if (!storage::Store::is_damaged(dir)) return in_context(opening, std::move(store));
+  if (!storage::is_damaged(dir)) return in_context(opening, std::move(store));
 
   const raft::Index marker = store ? marker_of(**store, group) : 0;
   if (const auto restores = host.check_restores(group, marker); !restores) {
@@ -59,7 +81,6 @@ Outcome<std::shared_ptr<storage::Store>> open_group_store(const raft::ShardHost&
   }
   if (store) store->reset();
   TRY(set_aside(dir));
-  ++made_anew;
   log_line("{} is damaged and is made anew; until that is done, {} keeps what was there", dir,
            old_store(dir));
   return in_context(opening, storage::Store::open(dir, options));

@@ -1,4 +1,4 @@
-// The store of a Raft group, which is made anew when a file of it is damaged.
+// The stores of the Raft groups, which are made anew when a file of theirs is damaged.
 //
 // Whoever meets the damage, be it a read, a merge or a start, leaves a mark in the store's
 // directory (storage/store.h). The node then ends (`watch_disk`), and the next start finds the
@@ -6,6 +6,10 @@
 // So the start sets the old directory aside, and the group fills a new store as it does after any
 // loss. The old one goes when that has caught up. If the node ends before, the next start simply
 // goes on.
+//
+// The same goes for the logs themselves: the groups go on from their states, and get the rest from
+// their other members (docs/groups.md). A node alone may have had more in its logs, so the old ones
+// stay until the operator deletes them.
 
 #pragma once
 
@@ -20,6 +24,11 @@
 
 namespace kelbrant::node {
 
+std::string raft_dir(const std::string& data_dir);
+
+// To be called before the logs are opened. Fails if earlier damaged ones are still there.
+raft::Outcome<> set_aside_damaged_logs(const std::string& raft_dir);
+
 // To be called before the group is created. A store that nothing could fill again is opened as it
 // is.
 raft::Outcome<std::shared_ptr<storage::Store>> open_group_store(
@@ -29,7 +38,7 @@ raft::Outcome<std::shared_ptr<storage::Store>> open_group_store(
 // Removes what `open_group_store` has set aside. To be called once the group has caught up.
 void remove_old_store(const std::string& dir);
 
-// How often `open_group_store` has done that in this process.
+// How many stores this process has made anew.
 uint64_t stores_made_anew();
 
 }  // namespace kelbrant::node

@@ -32,9 +32,11 @@ class FailedMergeLog {
   std::set<std::string> seen_;
 };
 
-void report_damage(const std::string& file, const rivize::Error& error) {
-  count_damaged_file();
-  log_line("{} is damaged: {}", file, error.message());
+std::string damage_mark(const std::string& dir) { return dir + "/DAMAGED"; }
+
+void mark_damaged(FileSystem& files, const std::string& dir, const std::string& why) {
+  const auto mark = files.open(damage_mark(dir), OpenMode::kCreate);
+  if (mark && (*mark)->write_at(0, why + '\n') && (*mark)->sync()) (void)files.sync_dir(dir);
 }
 
 // The port leaves half of the process's descriptors to all stores together. One that cannot open a
@@ -50,6 +52,12 @@ uint64_t open_files_of_a_store() {
 rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
                                 uint64_t shared_write_buffer, FileSystem& file_system) {
   FailedMergeLog on_failed_merge(path);
+  const auto on_damaged_file = [path, &file_system](const std::string& file,
+                                                    const rivize::Error& error) {
+    count_damaged_file();
+    log_line("{} is damaged: {}", file, error.message());
+    mark_damaged(file_system, path, file);
+  };
   return {
       .path = std::move(path),
       .unified_memtable = true,
@@ -59,16 +67,25 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
       .max_unified_immutables = kMaxSharedImmutables,
       .file_cache_capacity = open_files_of_a_store(),
       .on_failed_merge = std::move(on_failed_merge),
-      .on_damaged_file = report_damage,
+      .on_damaged_file = on_damaged_file,
       .file_system = &file_system,
   };
 }
 
 rivize::Result<rivize::DB> open_or_name(rivize::Options options) {
   const std::string path = options.path;
+  FileSystem& files = *options.file_system;
   auto db = rivize::DB::open(std::move(options));
-  if (!db) log_line("store {} cannot be opened", path);
+  if (db) return db;
+  log_line("store {} cannot be opened", path);
+  if (db.error().kind() == rivize::Error::Kind::kCorruption) {
+    mark_damaged(files, path, db.error().message());
+  }
   return db;
+}
+
+bool is_damaged(const std::string& dir, FileSystem& file_system) {
+  return file_system.stat(damage_mark(dir)).has_value();
 }
 
 rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,

@@ -29,6 +29,11 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
 // on standard error.
 rivize::Result<rivize::DB> open_or_name(rivize::Options options);
 
+// Whether the disk does not give back all that a database has stored. What is not affected can be
+// read and written as before; but the database is to be made anew, and its directory says so to the
+// next start.
+bool is_damaged(const std::string& dir, FileSystem& file_system = FileSystem::real());
+
 // The settings of a new family of the tier.
 rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
                                          rivize::SyncMode sync_mode);

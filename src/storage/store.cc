@@ -20,14 +20,6 @@ bool has_entries(FileSystem& file_system, const std::string& dir) {
   return names && !names->empty();
 }
 
-std::string damage_mark(const std::string& dir) { return dir + "/DAMAGED"; }
-
-// False if the mark was there already, or cannot be made.
-bool mark_damaged(FileSystem& files, const std::string& dir, std::string_view why) {
-  const auto mark = files.open(damage_mark(dir), OpenMode::kCreate);
-  return mark && (*mark)->write_at(0, why) && (*mark)->sync() && files.sync_dir(dir);
-}
-
 std::vector<rivize::ColumnFamilyDef> budgeted_families(const StoreOptions& options,
                                                        rivize::SyncMode sync_mode) {
   std::vector<rivize::ColumnFamilyDef> families;
@@ -84,29 +76,15 @@ rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
   const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
   const uint64_t memory_share = options.budget.budget_bytes / shards;
   db_options.block_cache_bytes = std::max(options.block_cache_bytes, memory_share / 16);
-  const auto has_new_damage = std::make_shared<std::atomic<bool>>(false);
-  FileSystem& files = *options.file_system;
-  db_options.on_damaged_file = [=, &files, report = std::move(db_options.on_damaged_file)](
-                                   const std::string& file, const rivize::Error& error) {
-    report(file, error);
-    if (mark_damaged(files, dir, file + '\n')) *has_new_damage = true;
-  };
-  auto opened = open_or_name(std::move(db_options));
-  if (!opened && opened.error().kind() == rivize::Error::Kind::kCorruption) {
-    mark_damaged(files, dir, opened.error().message() + '\n');
-  }
-  rivize::DB db = TRY(std::move(opened));
+  const bool was_damaged = is_damaged(dir, *options.file_system);
+  rivize::DB db = TRY(open_or_name(std::move(db_options)));
 
   warn_if_no_fsync("data", existing, options.no_fsync);
   auto families = budgeted_families(options, sync_mode);
   warn_of_budget_drift(db, families);
   auto handles = TRY(resolve_column_families(db, std::move(families)));
-  return std::shared_ptr<Store>(
-      new Store(dir, std::move(db), std::move(handles), memory_share, has_new_damage));
-}
-
-bool Store::is_damaged(const std::string& dir, FileSystem& files) {
-  return files.stat(damage_mark(dir)).has_value();
+  return std::shared_ptr<Store>(new Store(dir, *options.file_system, was_damaged, std::move(db),
+                                          std::move(handles), memory_share));
 }
 
 }  // namespace kelbrant::storage

@@ -64,12 +64,8 @@ class Store {
   // Makes all commits durable, before something is dropped that could repeat them.
   rivize::Result<> sync() { return db_.sync_wal(); }
 
-  // Whether the disk does not give back all that was stored here. What is not affected can be read
-  // and written as before; but the store is to be made anew, and its directory says so to the next
-  // start.
-  static bool is_damaged(const std::string& dir, FileSystem& files = FileSystem::real());
-  // Whether that has turned out since the store was opened.
-  bool has_new_damage() const { return *has_new_damage_; }
+  // Whether the store has turned out to be damaged since it was opened.
+  bool has_new_damage() const { return !was_damaged_ && is_damaged(dir_, files_); }
 
   // How many snapshots have replaced a shard's rows since the store was opened. Caches and indexes
   // in memory that are derived from rows must be rebuilt when it has changed.
@@ -88,21 +84,21 @@ class Store {
   rivize::Result<> settle() { return db_.settle(); }
 
  private:
-  using Flag = std::shared_ptr<std::atomic<bool>>;
-
-  Store(std::string dir, rivize::DB db, std::vector<rivize::ColumnFamily*> families,
-        uint64_t memory_share, Flag has_new_damage)
+  Store(std::string dir, FileSystem& files, bool was_damaged, rivize::DB db,
+        std::vector<rivize::ColumnFamily*> families, uint64_t memory_share)
       : dir_(std::move(dir)),
+        files_(files),
+        was_damaged_(was_damaged),
         db_(std::move(db)),
         families_(std::move(families)),
-        memory_share_(memory_share),
-        has_new_damage_(std::move(has_new_damage)) {}
+        memory_share_(memory_share) {}
 
   const std::string dir_;
+  FileSystem& files_;
+  const bool was_damaged_;
   rivize::DB db_;
   const std::vector<rivize::ColumnFamily*> families_;
   const uint64_t memory_share_;
-  const Flag has_new_damage_;  // shared with the engine, which finds it
   mutable std::atomic<uint64_t> installs_ = 0;
 };
 

@@ -97,7 +97,7 @@ TEST(Store, LeavesOneOfAnotherFormatAsItIs) {
   must(FileSystem::real().replace_file(dir / "MANIFEST", dir / "MANIFEST.tmp", manifest));
   EXPECT_THAT(error_text(Store::open(dir.path(), test_store_options())),
               HasSubstr("an earlier version wrote it, in format 1"));
-  EXPECT_FALSE(Store::is_damaged(dir.path()));
+  EXPECT_FALSE(is_damaged(dir.path()));
 }
 
 CHILD_MAIN(open_with_the_process_budget) {
@@ -193,7 +193,7 @@ TEST(Store, RemembersThatAFileIsDamaged) {
   EXPECT_FALSE(store->has_new_damage());
   EXPECT_FALSE(read(*store));
   EXPECT_TRUE(store->has_new_damage());
-  EXPECT_TRUE(Store::is_damaged("data", disk));
+  EXPECT_TRUE(is_damaged("data", disk));
   store.reset();
 
   // It was known by the time of the second start.

@@ -39,7 +39,7 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
   // A store that was opened although it is known to be damaged cannot be made anew, and still
   // serves all that it can read.
   const storage::Store& opened = *applier->store_;
-  if (opened.has_new_damage() || !storage::Store::is_damaged(opened.dir(), files)) {
+  if (opened.has_new_damage() || !storage::is_damaged(opened.dir(), files)) {
     return fail(rebuilt.error());
   }
   log_line("{}: {}; turns may wait that enrichment does not find", opened.dir(),

@@ -140,7 +140,7 @@ inline Key group_key(uint32_t shard, const GroupDigest& group, ElementKind kind,
   return Key::of(shard, group, kind, label, element);
 }
 
-// `ordval` is what `ordval::encode` gives; `index` is below `kDetachedSessionIndex`.
+// `ordval` is what `ordval::encode` gives; `index` is below `kRelationIndex`.
 inline Key range_prefix(uint32_t shard, uint16_t index) { return Key::of(shard, index); }
 inline Key range_prefix_value(uint32_t shard, uint16_t index, ByteView ordval) {
   return Key::of(shard, index, ordval);
@@ -150,8 +150,18 @@ inline Key range_key(uint32_t shard, uint16_t index, ByteView ordval, ElementKin
   return Key::of(shard, index, ordval, kind, element);
 }
 
+inline constexpr uint16_t kRelationIndex = 0xfffd;
 inline constexpr uint16_t kDetachedSessionIndex = 0xfffe;
 inline constexpr uint16_t kUniqueEntityIndex = 0xffff;
+
+// Lists the facts of a source by their relation, those first that have no end.
+inline Key relation_prefix(uint32_t shard, const Uuid16& source, std::string_view relation) {
+  return Key::of(shard, kRelationIndex, source, fnv1a64(relation));
+}
+inline Key relation_key(uint32_t shard, const Uuid16& source, std::string_view relation,
+                        bool has_end, const Uuid16& fact) {
+  return Key::of(relation_prefix(shard, source, relation), static_cast<uint8_t>(has_end), fact);
+}
 
 inline Key unique_entity_key(uint32_t shard, std::string_view group_id,
                              std::string_view normalized_name) {
@@ -252,6 +262,9 @@ inline Key enrich_pending_key(uint32_t shard, std::string_view group_id, ByteVie
   return Key::of(shard, fnv1a64(group_id), padded, seq, episode);
 }
 inline constexpr auto& enrich_pending_prefix = shard_prefix;
+inline Key enrich_pending_group_prefix(uint32_t shard, std::string_view group_id) {
+  return Key::of(shard, fnv1a64(group_id));
+}
 
 struct PendingEpisode {
   uint64_t seq;

@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <unordered_set>
 
-#include "base/hash/hash.h"
 #include "graph/queues/checkpoints.h"
 #include "storage/scan.h"
 
@@ -58,7 +57,7 @@ Result<std::vector<MemoryOp>> first_in_queue(const exec::Engine& engine,
     return waiting.size() < limit ? Walk::kContinue : Walk::kStop;
   };
   const storage::Key prefix = group_id.empty() ? keys::enrich_pending_prefix(shard)
-                                               : storage::Key::of(shard, fnv1a64(group_id));
+                                               : keys::enrich_pending_group_prefix(shard, group_id);
   TRY(storage::scan_prefix(txn, store[graph::Cf::kEnrichPending], prefix, list));
   return waiting;
 }

@@ -274,7 +274,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
   if (with_.memory_ops) {
     with_.memory_ops->block(episode.first, blocked_on_proposal(with_.engine->shard()));
   }
-  std::vector<TriggerCandidate> candidates;
+  std::optional<pb::EffectsBatch> told;  // to those who wait to hear of a subject
   const auto build = [&](const Round& round, std::vector<Episode> stored,
                          int64_t now_us) -> Result<pb::EffectsBatch> {
     auto& [uuid, checkpoint] = stored.front();
@@ -287,15 +287,13 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
         build_stage_batch(round.shard, uuid, prepared.target, std::move(effects.output),
                           std::move(checkpoint), now_us);
     std::move(effects).append_to(batch);
-    if (with_.trigger_sink && with_.trigger_sink->has_subscribers()) {
-      candidates = TRY(extract_trigger_candidates(round.store, round.shard, batch));
-    }
+    if (with_.trigger_sink && with_.trigger_sink->has_subscribers()) told = batch;
     return batch;
   };
   std::vector<Episode> written = TRY(write({&episode, 1}, build));
   if (written.empty()) return std::nullopt;
   end_outage(episode.first);
-  signal_candidates(with_.trigger_sink.get(), std::move(candidates));
+  if (told) signal_triggers(*with_.trigger_sink, engine().store(), engine().shard(), *told);
   pb::EnrichCheckpoint& now = written.front().second;
   record_op(episode.first, now, true, "committed");
   tell_stage(episode, prepared.target, output, prepared.started);

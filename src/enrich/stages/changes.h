@@ -11,6 +11,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "enrich/stages/effects.h"
@@ -69,7 +70,12 @@ class GraphChanges {
   // Adds an edge that carries no data. The tag tells its kind, and is part of the derived uuid.
   Result<> put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
                     const Uuid16& target);
+
+  // The vector as it is stored; empty if there is none.
+  Result<std::vector<float>> vector(uint8_t kind, const Uuid16& element);
+  // Does nothing if it is empty, or if the batch has no room for it.
   Result<> put_vector(uint8_t kind, const Uuid16& element, std::span<const float> vector);
+
   void claim_name(const std::string& normalized_name, const Uuid16& entity);
 
   // The bytes of all records that were put.
@@ -96,7 +102,10 @@ class GraphChanges {
   std::set<Uuid16> taken_over_;
   std::set<Uuid16> removed_;  // edges
   size_t size_ = 0;
-  std::vector<pb::Effect> others_;
+  std::map<std::pair<uint8_t, Uuid16>, std::vector<float>> vectors_;
+  size_t vector_bytes_ = 0;
+  size_t vectors_left_out_ = 0;
+  std::vector<pb::Effect> claims_;
   StageEffects result_;
 };
 

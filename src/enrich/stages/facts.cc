@@ -231,9 +231,7 @@ Result<std::optional<Uuid16>> split(GraphChanges& changes, pb::EdgeRecord& fact,
   set_turns(fact, {turns.begin(), first});
   TRY(changes.put(std::move(later)));
   TRY(changes.put(fact));
-  TRY(changes.put_vector(
-      kFactVectors, again,
-      TRY(stored_vector(changes.txn(), changes.store(), changes.shard(), kFactVectors, uuid))));
+  TRY(changes.put_vector(kFactVectors, again, TRY(changes.vector(kFactVectors, uuid))));
   return again;
 }
 
@@ -415,10 +413,8 @@ Result<bool> say(GraphChanges& changes, Sentences& sentences, FactEdge& fact,
   fact.uuid = uuid_of(*known);
   fact.name = known->name;
   fact.fact = known->fact;
-  // A turn that has failed leaves facts without a vector, which nobody has judged.
-  return is_revived || TRY(stored_vector(changes.txn(), changes.store(), changes.shard(),
-                                         kFactVectors, fact.uuid))
-                           .empty();
+  // Facts get their vector once they are judged.
+  return is_revived || TRY(changes.vector(kFactVectors, fact.uuid)).empty();
 }
 
 Result<bool> join(GraphChanges& changes, const Uuid16& uuid, const Uuid16& known) {

@@ -20,26 +20,22 @@ namespace {
 
 using Facts = std::vector<pb::EdgeRecord>;
 
-// However little a death and a habit sound alike, one ends the other.
-SearchLimits limits_of(const StageTools& tools) {
-  return {.count = tools.configuration.temporal.max_candidates, .min_similarity = -1};
-}
-
 // What a new fact may touch. Of its own turn that is what was said before of the same two, and what
 // has the same relation but another start: "I live in Bonn, and move to Graz in June."
-Result<RelatedFacts> known_beside(Candidates& graph, const SearchLimits& limits,
-                                  const std::vector<FactEdge>& new_facts, size_t place,
-                                  const PackedVector& vector) {
-  const auto fact = TRY(graph.fact(new_facts[place].uuid));
-  return graph.related_facts(
-      new_facts[place], vector.values, limits,
-      [&](const pb::EdgeRecord& known, bool is_about_same) {
-        const auto own = std::ranges::find(new_facts, uuid_of(known), &FactEdge::uuid);
-        if (own == new_facts.end()) return true;
-        const bool may_follow = fact && known.src == fact->src && known.name == fact->name &&
-                                known.t_valid_us != fact->t_valid_us;
-        return (is_about_same || may_follow) && std::cmp_less(own - new_facts.begin(), place);
-      });
+Result<RelatedFacts> known_beside(Candidates& graph, size_t count,
+                                  const std::vector<FactEdge>& new_facts,
+                                  const pb::EdgeRecord& fact, const PackedVector& vector) {
+  const auto place_of = [&](const pb::EdgeRecord& one) {
+    return std::ranges::find(new_facts, uuid_of(one), &FactEdge::uuid);
+  };
+  const auto admits = [&](const pb::EdgeRecord& known, bool is_about_same) {
+    const auto place = place_of(known);
+    if (place == new_facts.end()) return true;
+    const bool may_follow =
+        known.src == fact.src && known.name == fact.name && known.t_valid_us != fact.t_valid_us;
+    return (is_about_same || may_follow) && place < place_of(fact);
+  };
+  return graph.related_facts(fact, vector.values, count, admits);
 }
 
 // What the model is asked about one fact.
@@ -64,8 +60,8 @@ class Plan {
     for (size_t i = 0; i < output_.new_edges.size(); ++i) {
       auto fact = TRY(graph.fact(output_.new_edges[i].uuid));
       if (!fact) continue;
-      auto related =
-          TRY(known_beside(graph, limits_of(tools_), output_.new_edges, i, output_.vectors[i]));
+      auto related = TRY(known_beside(graph, tools_.configuration.temporal.max_candidates,
+                                      output_.new_edges, *fact, output_.vectors[i]));
       for (const Facts* facts : {&related.nearest, &related.others}) {
         for (const pb::EdgeRecord& known : *facts) seen_.insert(uuid_of(known));
       }
@@ -159,15 +155,11 @@ class Plan {
   }
 
   Result<Facts> find_dependents(Candidates& graph, const pb::EdgeRecord& fact) {
-    const FactEdge edge{.uuid = uuid_of(fact),
-                        .source = Uuid16::load(fact.src.data()),
-                        .target = Uuid16::load(fact.dst.data()),
-                        .name = fact.name};
     const auto is_candidate = [&](const pb::EdgeRecord& known, bool) {
       return holds_at(known, now_us_) && !over_.contains(uuid_of(known));
     };
-    return TRY(graph.related_facts(edge, TRY(graph.fact_vector(edge.uuid)), limits_of(tools_),
-                                   is_candidate))
+    return TRY(graph.related_facts(fact, TRY(graph.fact_vector(uuid_of(fact))),
+                                   tools_.configuration.temporal.max_candidates, is_candidate))
         .nearest;
   }
 
@@ -199,7 +191,7 @@ Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools
     extracted.push_back(TRY(from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob)));
     Candidates graph(tools.engine, checkpoint);
     for (FactEdge& fact : extracted.back().edges) {
-      TRY(graph.follow(fact, uuid));
+      if (const auto part = TRY(graph.part_of(fact.uuid, uuid))) fact.uuid = uuid_of(*part);
       texts.push_back(fact.fact);
     }
   }
@@ -234,13 +226,13 @@ Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools
 Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episode& episode,
                                            const InvalidatedBlob& plan) {
   Candidates graph(tools.engine, episode.second);
-  for (size_t i = 0; i < plan.new_edges.size() && i < plan.vectors.size(); ++i) {
-    FactEdge fact = plan.new_edges[i];
-    TRY(graph.follow(fact, episode.first));
-    if (fact.uuid != plan.new_edges[i].uuid) return true;
+  for (size_t i = 0; i < plan.new_edges.size(); ++i) {
+    const auto fact = TRY(graph.part_of(plan.new_edges[i].uuid, episode.first));
+    if (!fact) continue;
+    if (uuid_of(*fact) != plan.new_edges[i].uuid) return true;
     // Turns write what they say before they look at the rest. So of two, one has seen the other,
     // and only what is close has to be looked at again: a commit may have split it.
-    const auto related = TRY(known_beside(graph, {.count = 0}, plan.new_edges, i, plan.vectors[i]));
+    const auto related = TRY(known_beside(graph, 0, plan.new_edges, *fact, plan.vectors[i]));
     for (const pb::EdgeRecord& found : related.nearest) {
       if (!std::ranges::binary_search(plan.candidates_seen, uuid_of(found))) return true;
     }
@@ -275,6 +267,12 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 
 Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
                                   InvalidatedBlob plan) {
+  for (size_t i = 0; i < plan.new_edges.size(); ++i) {
+    const Uuid16& fact = plan.new_edges[i].uuid;
+    if (TRY(changes.edge(fact))) {
+      TRY(changes.put_vector(kFactVectors, fact, plan.vectors[i].values));
+    }
+  }
   std::map<Uuid16, Uuid16> replaced;  // what was joined or split, by the fact that it is now
   const auto now = [&](const Uuid16& fact) {
     const auto found = replaced.find(fact);
@@ -312,8 +310,8 @@ Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
     std::ranges::transform(conflict.disputed_facts, conflict.disputed_facts.begin(), now);
     TRY(write_conflict(changes, conflict));
   }
-  plan.vectors.clear();
-  return plan;
+  return InvalidatedBlob{.resolved_entities = std::move(plan.resolved_entities),
+                         .invalidator = std::move(plan.invalidator)};
 }
 
 }  // namespace kelbrant::enrich

@@ -273,24 +273,24 @@ struct InvalidatedBlob {
 
 // --- COMMITTED ---
 
-struct ElementVector {
-  Uuid16 uuid;
+struct EmbeddedName {
+  Uuid16 entity;
   PackedVector vector;
 
-  static constexpr std::string_view kName = "ElementVector";
+  static constexpr std::string_view kName = "EmbeddedName";
   static constexpr auto fields() {
-    return std::tuple(field("uuid", &ElementVector::uuid), field("vector", &ElementVector::vector));
+    return std::tuple(field("entity", &EmbeddedName::entity),
+                      field("vector", &EmbeddedName::vector));
   }
 };
 
 struct PersistPlan {
-  std::vector<ElementVector> names;
-  std::vector<ElementVector> facts;
+  std::vector<EmbeddedName> names;
   StageProvenance embedder;
 
   static constexpr std::string_view kName = "PersistPlan";
   static constexpr auto fields() {
-    return std::tuple(field("names", &PersistPlan::names), field("facts", &PersistPlan::facts),
+    return std::tuple(field("names", &PersistPlan::names),
                       field("embedder", &PersistPlan::embedder));
   }
 };

@@ -57,7 +57,7 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
 Result<std::vector<Bytes>> plan_temporal_blobs_multi(const StageTools& tools, Episodes episodes);
 Result<std::vector<Bytes>> plan_invalidation_blobs_multi(const StageTools& tools,
                                                          Episodes episodes);
-Result<std::vector<Bytes>> plan_vectors(const StageTools& tools, Episodes episodes);
+Result<std::vector<Bytes>> embed_names(const StageTools& tools, Episodes episodes);
 Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes episodes);
 
 Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episode,
@@ -77,7 +77,7 @@ Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& e
                                           TemporalExtractedBlob extracted);
 Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
                                   InvalidatedBlob plan);
-Result<PersistPlan> write_vectors(GraphChanges& changes, PersistPlan plan);
+Result<PersistPlan> write_names(GraphChanges& changes, PersistPlan plan);
 Result<> write_reviews(GraphChanges& changes, ByteView output);
 
 }  // namespace kelbrant::enrich

@@ -81,6 +81,7 @@ Stages::Stages(std::shared_ptr<exec::Engine> engine,
 
 Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Episodes episodes,
                                                      const inference::CallOptions& options) const {
+  const uint64_t version = roles_->version();
   Failures failures;
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
                          configuration_, options,   failures,  reflexion_is_away_};
@@ -99,7 +100,7 @@ Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Epi
       case pb::EnrichState::kInvalidated:
         return plan_invalidation_blobs_multi(tools, episodes);
       case pb::EnrichState::kCommitted:
-        return plan_vectors(tools, episodes);
+        return embed_names(tools, episodes);
       case pb::EnrichState::kCommunityDirty:
         return review_sessions(tools, episodes);
       default:
@@ -109,6 +110,11 @@ Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Epi
   std::vector<Result<Bytes>> outcomes;
   for (Bytes& output : TRY(run_stage())) outcomes.emplace_back(std::move(output));
   for (const auto& [episode, error] : failures) outcomes[episode] = fail(error);
+  // What was embedded may be of a model that was replaced meanwhile, and nobody would renew it if
+  // all else has been renewed already.
+  const bool has_vectors =
+      target == pb::EnrichState::kInvalidated || target == pb::EnrichState::kCommitted;
+  if (has_vectors && roles_->version() != version) return run_group(target, episodes, options);
   return outcomes;
 }
 
@@ -176,7 +182,7 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
       output = to_blob(TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)))));
       break;
     case pb::EnrichState::kCommitted:
-      output = to_blob(TRY(write_vectors(changes, TRY(from_blob<PersistPlan>(output)))));
+      output = to_blob(TRY(write_names(changes, TRY(from_blob<PersistPlan>(output)))));
       break;
     case pb::EnrichState::kCommunityDirty:
       TRY(write_reviews(changes, output));

@@ -13,8 +13,8 @@
 //   FACTS_EXTRACTED       asks what the turn says about them
 //   FACTS_DEDUPED
 //   TEMPORAL_EXTRACTED    asks since when and until when it holds    the facts
-//   INVALIDATED           asks what it contradicts                   the ends of facts, conflicts
-//   COMMITTED             embeds names and facts                     vectors
+//   INVALIDATED           embeds facts, asks what they contradict    their vectors, ends, conflicts
+//   COMMITTED             embeds names                               their vectors
 //   COMMUNITY_DIRTY       asks the reviewers                         reviews
 //   ENRICHED
 

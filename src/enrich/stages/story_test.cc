@@ -138,6 +138,24 @@ TEST(Story, IsNotLostAmongManyFacts) {
   EXPECT_THAT(shard.facts(), testing::Not(Contains("Ada LIVES_IN Berlin")));
 }
 
+TEST(Story, EndsAHomeAfterHundredsOfOthers) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  std::vector<ScriptedFact> travels;
+  for (int i = 0; i < 300; ++i) {
+    travels.push_back({"Ada", "LIVES_IN", fmt::format("hotel {}", i), "2019", "2019"});
+  }
+  const auto tell = [&](const std::string& date, const std::string& text,
+                        std::vector<ScriptedFact> facts) {
+    shard.model().know(text, std::move(facts));
+    shard.tell(date, text);
+  };
+  tell("2020", "travels", std::move(travels));
+  tell("2021", "below the roof of an old house by the river", {{"Ada", "LIVES_IN", "Berlin"}});
+  tell("2022", "moved", {{"Ada", "LIVES_IN", "Lisbon", "now"}});
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Lisbon"));
+}
+
 TEST(Story, GoesOnAfterAFactWasDeleted) {
   EnrichedShard shard;
   prepare(shard.model());

@@ -2,6 +2,7 @@
 
 #include <utility>
 
+#include "base/log.h"
 #include "enrich/stages/changes.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
@@ -44,9 +45,14 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
   return candidates;
 }
 
-void signal_candidates(TriggerCandidateSink* sink, std::vector<TriggerCandidate> candidates) {
-  if (!sink) return;
-  for (TriggerCandidate& candidate : candidates) sink->signal(std::move(candidate));
+void signal_triggers(TriggerCandidateSink& sink, const graph::Store& store, uint32_t shard,
+                     const pb::EffectsBatch& batch) {
+  auto candidates = extract_trigger_candidates(store, shard, batch);
+  if (!candidates) {
+    log_line("WARN: triggers do not hear of a batch: {}", candidates.error().message());
+    return;
+  }
+  for (TriggerCandidate& candidate : *candidates) sink.signal(std::move(candidate));
 }
 
 }  // namespace kelbrant::enrich

@@ -26,18 +26,17 @@ class TriggerCandidateSink {
  public:
   virtual ~TriggerCandidateSink() = default;
 
-  // Asked first: finding candidates costs reads inside the write gate.
+  // Asked first, as finding candidates costs reads.
   virtual bool has_subscribers() const = 0;
   virtual void signal(TriggerCandidate candidate) = 0;
 };
 
-// The entities whose names the batch embeds, and the facts that it says are disputed. It may be
-// asked before or after the batch is committed.
+// The entities whose names a committed batch has embedded, and the facts that it says are disputed.
 Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::Store& store,
                                                                  uint32_t shard,
                                                                  const pb::EffectsBatch& batch);
 
-// Does nothing without a sink.
-void signal_candidates(TriggerCandidateSink* sink, std::vector<TriggerCandidate> candidates);
+void signal_triggers(TriggerCandidateSink& sink, const graph::Store& store, uint32_t shard,
+                     const pb::EffectsBatch& batch);
 
 }  // namespace kelbrant::enrich

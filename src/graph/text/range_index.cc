@@ -83,8 +83,15 @@ std::vector<Key> index_entries_for_node(uint32_t shard, const pb::NodeRecord& no
 }
 
 std::vector<Key> index_entries_for_edge(uint32_t shard, const pb::EdgeRecord& edge) {
-  return index_entries(shard, edge, ElementKind::kEdge, kEdgeIndexes, edge.edge_uuid,
-                       {&edge.etype, 1});
+  std::vector<Key> entries = index_entries(shard, edge, ElementKind::kEdge, kEdgeIndexes,
+                                           edge.edge_uuid, {&edge.etype, 1});
+  const auto uuid = storage::Uuid16::from_bytes(edge.edge_uuid);
+  const auto source = storage::Uuid16::from_bytes(edge.src);
+  if (edge.etype == etypes::kRelatesTo && uuid && source) {
+    entries.push_back(storage::keys::relation_key(shard, *source, edge.name,
+                                                  edge.t_invalid_us.has_value(), *uuid));
+  }
+  return entries;
 }
 
 EntryDiff entry_diff(std::span<const Key> before, std::span<const Key> after) {

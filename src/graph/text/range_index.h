@@ -13,7 +13,7 @@
 namespace kelbrant::graph {
 
 // In the order of the indexes. A property that is empty, unset or has no order gets no entry, and a
-// record without a proper uuid none at all.
+// record without a proper uuid none at all. A fact also has one under its source and relation.
 std::vector<storage::Key> index_entries_for_node(uint32_t shard, const pb::NodeRecord& node);
 std::vector<storage::Key> index_entries_for_edge(uint32_t shard, const pb::EdgeRecord& edge);
 

@@ -18,8 +18,8 @@ namespace kelbrant::rivize {
 
 // The format of all that a database holds: the files of the engine, and the keys and rows that the
 // rooms above it store. Whoever writes what older programs would misread raises it
-// (docs/contributing.md). Those below 3 were never released.
-inline constexpr uint32_t kStoreFormat = 3;
+// (docs/contributing.md). Those below 4 were never released.
+inline constexpr uint32_t kStoreFormat = 4;
 
 enum class WalLayout : uint8_t { kPerColumnFamily = 0, kUnified = 1 };
 

@@ -8,7 +8,7 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr std::string_view kCorrupt = "corruption: manifest: corrupt or invalid";
-const std::string kHeader = "464d4b56 03000000 0100000000000000 0000000000000000";
+const std::string kHeader = "464d4b56 04000000 0100000000000000 0000000000000000";
 
 Bytes sealed(Bytes body) {
   append_le(body, crc32(body));
@@ -56,7 +56,7 @@ TEST(Manifest, AnyDamageIsRefused) {
 TEST(Manifest, ForgedContentIsRefused) {
   const std::string cases[] = {
       kHeader,                                                       // no count
-      "464d4b56 0300",                                               // cut off
+      "464d4b56 0400",                                               // cut off
       kHeader + "ffffffffffffffff7f",                                // endless families
       kHeader + "01 0161 00 ffffffffffffffff7f",                     // endless tables
       kHeader + "01 01ff 00 00",                                     // a name that is no text
@@ -74,9 +74,9 @@ TEST(Manifest, OfAnotherFormatIsNotReadAnyFurther) {
   EXPECT_EQ(
       error_text(Manifest::decode(sealed(hex_bytes("464d4b56 01000000 ff")))),
       "invalid database: an earlier version wrote it, in format 1. Go on with that one: this one "
-      "reads only format 3");
-  EXPECT_THAT(error_text(Manifest::decode(sealed(hex_bytes("464d4b56 04000000 ff")))),
-              testing::StartsWith("invalid database: a later version wrote it, in format 4"));
+      "reads only format 4");
+  EXPECT_THAT(error_text(Manifest::decode(sealed(hex_bytes("464d4b56 05000000 ff")))),
+              testing::StartsWith("invalid database: a later version wrote it, in format 5"));
 }
 
 TEST(Manifest, APowerCutLeavesTheOldOrTheNewOne) {

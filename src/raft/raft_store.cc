@@ -50,7 +50,7 @@ rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& di
       dir, sync_mode, log.write_buffer_size + meta.write_buffer_size, files);
   options.unified_sync_interval = log.sync_interval;
   options.accept_gaps = true;  // others may have what is missing
-  rivize::DB db = TRY(storage::open_or_name(std::move(options)));
+  rivize::DB db = TRY(storage::open_or_name(options));
   const auto families =
       TRY(storage::resolve_column_families(db, {{"rr_log", log}, {"rr_meta", meta}}));
 

@@ -54,7 +54,7 @@ class DB {
   };
 
   // Locks the directory and recovers whatever the last process left there.
-  static Result<DB> open(Options options);
+  static Result<DB> open(const Options& options);
 
   DB(DB&&) noexcept;
   DB& operator=(DB&&) noexcept;

@@ -72,14 +72,12 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
   };
 }
 
-rivize::Result<rivize::DB> open_or_name(rivize::Options options) {
-  const std::string path = options.path;
-  FileSystem& files = *options.file_system;
-  auto db = rivize::DB::open(std::move(options));
+rivize::Result<rivize::DB> open_or_name(const rivize::Options& options) {
+  auto db = rivize::DB::open(options);
   if (db) return db;
-  log_line("store {} cannot be opened", path);
+  log_line("store {} cannot be opened", options.path);
   if (db.error().kind() == rivize::Error::Kind::kCorruption) {
-    mark_damaged(files, path, db.error().message());
+    mark_damaged(*options.file_system, options.path, db.error().message());
   }
   return db;
 }

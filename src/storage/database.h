@@ -27,7 +27,7 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
 
 // Opens a database. The engine's errors seldom name the directory, so after a failure it is logged
 // on standard error.
-rivize::Result<rivize::DB> open_or_name(rivize::Options options);
+rivize::Result<rivize::DB> open_or_name(const rivize::Options& options);
 
 // Whether the disk does not give back all that a database has stored. What is not affected can be
 // read and written as before; but the database is to be made anew, and its directory says so to the

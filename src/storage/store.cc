@@ -77,7 +77,7 @@ rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
   const uint64_t memory_share = options.budget.budget_bytes / shards;
   db_options.block_cache_bytes = std::max(options.block_cache_bytes, memory_share / 16);
   const bool was_damaged = is_damaged(dir, *options.file_system);
-  rivize::DB db = TRY(open_or_name(std::move(db_options)));
+  rivize::DB db = TRY(open_or_name(db_options));
 
   warn_if_no_fsync("data", existing, options.no_fsync);
   auto families = budgeted_families(options, sync_mode);

@@ -70,7 +70,7 @@ DB::Deferral::Deferral(const DB& db) {
 
 DB::Deferral::~Deferral() { deferring_db = nullptr; }
 
-Result<DB> DB::open(Options options) { return DB(TRY(recover(std::move(options)))); }
+Result<DB> DB::open(const Options& options) { return DB(TRY(recover(options))); }
 
 DB::DB(std::shared_ptr<DbInner> inner)
     : inner_(std::move(inner)), references_(std::make_unique<References>()) {

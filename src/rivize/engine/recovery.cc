@@ -148,16 +148,23 @@ class Recovery {
   bool found_gap_ = false;  // a family's own log has many, where others were written
 };
 
-}  // namespace
-
-Result<std::shared_ptr<DbInner>> recover(Options options) {
-  if (options.path.empty()) return invalid("empty path");
+Result<std::shared_ptr<DbInner>> try_to_recover(Options options) {
   std::unique_ptr<File> lock_file = TRY(lock_directory(options));
   std::shared_ptr<TableStore> store = TRY(TableStore::open(options));
   const Manifest manifest = TRY(Manifest::load(*options.file_system, options.path));
   TRY(check_layout(manifest, options));
   auto db = std::make_shared<DbInner>(std::move(options), std::move(lock_file), std::move(store));
   TRY(Recovery(*db, manifest).run());
+  return db;
+}
+
+}  // namespace
+
+Result<std::shared_ptr<DbInner>> recover(const Options& options) {
+  if (options.path.empty()) return invalid("empty path");
+  auto db = try_to_recover(options);
+  // Some disks give back at the second attempt what they have refused or garbled at the first.
+  if (!db && db.error().kind() == Error::Kind::kCorruption) db = try_to_recover(options);
   return db;
 }
 

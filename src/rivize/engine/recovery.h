@@ -1,6 +1,5 @@
 // Opening a database, which is always a recovery: the MANIFEST gives the families and their tables,
-// and the logs give whatever came after. Converting a directory to the unified layout is the same
-// steps, with the families' own logs replayed and flushed before the first commit.
+// and the logs give whatever came after.
 
 #pragma once
 
@@ -13,6 +12,6 @@
 namespace kelbrant::rivize {
 
 // After a failure nothing stays locked or running.
-Result<std::shared_ptr<DbInner>> recover(Options options);
+Result<std::shared_ptr<DbInner>> recover(const Options& options);
 
 }  // namespace kelbrant::rivize

@@ -152,11 +152,12 @@ TEST_F(RecoveryTest, AnOpenThatCannotSeeAllLogsFailsAndHoldsNothing) {
 TEST_F(RecoveryTest, AnOpenReadsOnceMoreWhatTheDiskRefuses) {
   TestDb db(unified_options(disk));
   ASSERT_OK(db.put("a", "k", "v"));
-  const auto left = disk.kill();
-  left->fail_always([fails = false](const FileOperation& operation) mutable {
-    return operation.kind == FileOp::kRead && (fails = !fails);
-  });
-  EXPECT_EQ(TestDb(unified_options(*left)).get("a", "k"), "v");
+  for (const char* file : {"MANIFEST", ".log"}) {
+    const auto left = disk.copy_after_kill();
+    left->fail_once(FaultFileSystem::on(FileOp::kRead, file));
+    EXPECT_EQ(TestDb(unified_options(*left)).get("a", "k"), "v");
+    EXPECT_EQ(left->injected_failures(), 1);
+  }
 }
 
 TEST_F(RecoveryTest, RefusesTheOtherLayout) {

@@ -68,9 +68,9 @@ void FrameBuilder::finish() {
 }
 
 Result<> read_piece(const File& file, uint64_t offset, std::span<char> piece) {
-  if (file.read_exact_at(offset, piece)) return {};
-  const IoResult<> again = file.read_exact_at(offset, piece);
-  if (!again) return fail(Error(Error::Kind::kCorruption, again.error().message()));
+  if (const IoResult<> done = file.read_exact_at(offset, piece); !done) {
+    return fail(Error(Error::Kind::kCorruption, done.error().message()));
+  }
   return {};
 }
 

@@ -35,7 +35,7 @@ class FrameBuilder {
 
 using FrameVisitor = FunctionRef<void(std::span<const RecordRef>)>;
 
-// Reads a piece of a log, once more if that fails. `Corruption` if the disk does not give it back.
+// Reads a piece of a log. `Corruption` if the disk does not give it back.
 Result<> read_piece(const File& file, uint64_t offset, std::span<char> piece);
 
 struct FramesRead {

@@ -17,11 +17,6 @@ namespace {
 
 using std::chrono::microseconds;
 
-// A list has a one-byte count; longer ones go on in the overflow section.
-constexpr size_t kMaxMainEntries = 255;
-constexpr ByteView kOverflowTag = "VESKOVF1";
-constexpr ByteView kFunctionTag = "VESKPFN1";
-
 std::unexpected<Error> invalid(std::string text) {
   return fail(Error(Error::Kind::kInvalidArgs, std::move(text)));
 }
@@ -146,27 +141,15 @@ void read(ByteReader& in, TierRule& rule) {
 }
 
 template <typename T>
-void write_list(Bytes& out, Bytes& overflow, const std::vector<T>& list) {
-  const size_t main_count = std::min(list.size(), kMaxMainEntries);
-  write<uint8_t>(out, main_count);
-  append_varint(overflow, list.size() - main_count);
-  for (size_t i = 0; i < list.size(); ++i) write(i < main_count ? out : overflow, list[i]);
+void write(Bytes& out, const std::vector<T>& list) {
+  append_varint(out, list.size());
+  for (const T& entry : list) write(out, entry);
 }
 
 template <typename T>
-void read_entries(ByteReader& in, uint64_t count, std::vector<T>& list) {
-  for (; count > 0; --count) {
-    T entry{};
-    read(in, entry);
-    if (!in.ok()) return;
-    list.push_back(std::move(entry));
-  }
-}
-
-template <typename T>
-void read_list(ByteReader& in, std::vector<T>& field) {
+void read(ByteReader& in, std::vector<T>& field) {
   std::vector<T> list;
-  read_entries(in, in.fixed<uint8_t>(), list);
+  for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) read(in, list.emplace_back());
   if (in.ok()) field = std::move(list);
 }
 
@@ -203,7 +186,6 @@ Result<> ColumnFamilyConfig::validate() const {
 
 Bytes ColumnFamilyConfig::encode() const {
   Bytes out;
-  Bytes overflow;
   append_sized(out, comparator);
   write(out, compression);
   write(out, write_buffer_size);
@@ -213,23 +195,18 @@ Bytes ColumnFamilyConfig::encode() const {
   write(out, bloom_fp_rate);
   write(out, l0_compaction_trigger);
   write(out, max_immutable_memtables);
-  write(out, btree_index);
   write(out, sync_mode);
   write(out, sync_interval);
-  write_list(out, overflow, compression_per_level);
+  write(out, compression_per_level);
   write(out, compaction_style);
   write(out, fifo_max_bytes);
   write(out, fifo_ttl);
-  write_list(out, overflow, compression_rules);
-  write_list(out, overflow, partition_rules);
-  write_list(out, overflow, tier_rules);
-  if (std::max({compression_per_level.size(), compression_rules.size(), partition_rules.size(),
-                tier_rules.size()}) > kMaxMainEntries) {
-    out.append(kOverflowTag).append(overflow);
-  }
-  if (const auto name = function_name(partition_scheme)) {
-    append_sized(out.append(kFunctionTag), *name);
-  }
+  write(out, compression_rules);
+  write(out, partition_rules);
+  write(out, tier_rules);
+  const std::optional<std::string> function = function_name(partition_scheme);
+  write(out, function.has_value());
+  if (function) append_sized(out, *function);
   return out;
 }
 
@@ -245,25 +222,21 @@ ColumnFamilyConfig ColumnFamilyConfig::decode(ByteView bytes) {
   read(in, config.bloom_fp_rate);
   read(in, config.l0_compaction_trigger);
   read(in, config.max_immutable_memtables);
-  read(in, config.btree_index);
   read_code(in, config.sync_mode, SyncMode::kInterval);
   read(in, config.sync_interval);
-  read_list(in, config.compression_per_level);
+  read(in, config.compression_per_level);
   read_code(in, config.compaction_style, CompactionStyle::kFifo);
   read(in, config.fifo_max_bytes);
   read(in, config.fifo_ttl);
-  read_list(in, config.compression_rules);
-  read_list(in, config.partition_rules);
-  read_list(in, config.tier_rules);
-  if (in.take_tag(kOverflowTag)) {
-    read_entries(in, in.varint(), config.compression_per_level);
-    read_entries(in, in.varint(), config.compression_rules);
-    read_entries(in, in.varint(), config.partition_rules);
-    read_entries(in, in.varint(), config.tier_rules);
-  }
-  if (in.take_tag(kFunctionTag)) {
-    const ByteView name = in.sized();
-    if (in.ok()) config.partition_scheme = utf8_lossy(name);
+  read(in, config.compression_rules);
+  read(in, config.partition_rules);
+  read(in, config.tier_rules);
+  bool has_function = false;
+  read(in, has_function);
+  if (has_function) {
+    std::string name;
+    read_text(in, name);
+    if (in.ok()) config.partition_scheme = std::move(name);
   }
   return config;
 }

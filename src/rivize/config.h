@@ -98,7 +98,6 @@ struct ColumnFamilyConfig {
   double bloom_fp_rate = 0.01;
   // Values of at least this size are kept apart from the keys, in the table's value log.
   uint64_t vlog_threshold = 512;
-  bool btree_index = false;
 
   CompactionStyle compaction_style = CompactionStyle::kLevel;
   uint64_t level_fanout = 10;

@@ -21,7 +21,6 @@ Config unusual_config() {
           .bloom_enabled = false,
           .bloom_fp_rate = 0.5,
           .vlog_threshold = 3,
-          .btree_index = true,
           .compaction_style = CompactionStyle::kFifo,
           .level_fanout = 2,
           .l0_compaction_trigger = 9,
@@ -34,8 +33,8 @@ Config unusual_config() {
 
 const Bytes kUnusualBytes = hex_bytes(
     "05 696e743634  03  0100000000000000 0200000000000000 0300000000000000  00 000000000000e03f"
-    "09000000 05000000  01  02 60e3160000000000  02 0005  01 0600000000000000 0700000000000000"
-    "01 01ff 02  01 0170 016e  01 0174 0163 0800000000000000  5645534b50464e31 0166");
+    "09000000 05000000  02 60e3160000000000  02 0005  01 0600000000000000 0700000000000000"
+    "01 01ff 02  01 0170 016e  01 0174 0163 0800000000000000  01 0166");
 
 TEST(Config, HasItsKnownBytes) {
   EXPECT_EQ(unusual_config().encode(), kUnusualBytes);
@@ -50,7 +49,7 @@ TEST(Config, WhatIsCutOffKeepsItsDefault) {
   Config without_tiers = unusual_config();
   without_tiers.tier_rules.clear();
   without_tiers.partition_scheme = {};
-  EXPECT_EQ(Config::decode(kUnusualBytes.substr(0, kUnusualBytes.size() - 11)).encode(),
+  EXPECT_EQ(Config::decode(kUnusualBytes.substr(0, kUnusualBytes.size() - 4)).encode(),
             without_tiers.encode());
 }
 
@@ -63,16 +62,6 @@ TEST(Config, AnUnknownCodeIsPassedOverButEndsAList) {
   EXPECT_EQ(decoded.fifo_ttl, 7us);
   EXPECT_TRUE(decoded.compression_rules.empty());
   EXPECT_TRUE(decoded.partition_rules.empty());
-}
-
-TEST(Config, LongListsGoOnInTheOverflowSection) {
-  Config config{.partition_scheme = "f"};
-  for (int i = 0; i < 300; ++i) config.partition_rules.push_back({std::to_string(i), "n"});
-  const Bytes bytes = config.encode();
-  const size_t overflow = bytes.find("VESKOVF1") + 8;
-  EXPECT_EQ(bytes.substr(overflow, 7), hex_bytes("00 00 2d 03323535"));
-  EXPECT_EQ(Config::decode(bytes).encode(), bytes);
-  EXPECT_EQ(Config::decode(bytes.substr(0, overflow + 3 + 2 * 6 + 1)).partition_rules.size(), 257u);
 }
 
 TEST(Config, Validation) {

@@ -79,10 +79,8 @@ Run cheapest_to_merge(const Levels& levels, size_t level, const ColumnFamilyConf
       bytes += tables[end]->meta().bytes();
     }
     const Run few = tables.subspan(first, end - first);
-    const Run below = narrow(levels.level(level + 1), levels.comparator(),
-                             Bound::included(few.front()->meta().smallest),
-                             Bound::included(few.back()->meta().largest));
-    const double cost = cost_of_merging(few, below);
+    const double cost =
+        cost_of_merging(few, overlapping(levels.level(level + 1), few, levels.comparator()));
     if (cost >= least) continue;
     cheapest = few;
     least = cost;

@@ -62,13 +62,13 @@ TEST_F(CompactionTest, TablesSinkUntilALevelHasRoomEvenWithSettingsOfZero) {
   config = {.write_buffer_size = 0, .level_fanout = 0, .l0_compaction_trigger = 0};
   add_table({{"k", 1, "v"}});
   ASSERT_OK(run());
-  EXPECT_THAT(layout(), ElementsAre("12:k-k"));  // 1,361 bytes fit into 2^11
+  EXPECT_THAT(layout(), ElementsAre("12:k-k"));  // 1,332 bytes fit into 2^11
 }
 
 TEST_F(CompactionTest, KeepsExactlyTheVersionsThatSomeReaderCanSee) {
   const int64_t now = clock.now_ns();
   const auto put = [](uint64_t seq, int64_t expiry = 0) {
-    return TestRow{"k", seq, Bytes(100 * seq, 'v'), expiry, false, true};
+    return TestRow{"k", seq, Bytes(100 * seq, 'v'), expiry};
   };
   const auto del = [](uint64_t seq) { return TestRow::deleted("k", seq); };
   const struct {
@@ -291,7 +291,7 @@ TEST_F(CompactionTest, FifoDropsTheOldestTablesBySizeAndByAge) {
   ASSERT_OK(run());
   EXPECT_EQ(current->table_count(), 5u);
 
-  config.fifo_max_bytes = 3 * 1361;
+  config.fifo_max_bytes = 3 * 1332;
   ASSERT_OK(run());
   EXPECT_THAT(files_in("db/cf-a"), ElementsAre("3.klog", "4.klog", "5.klog"));
 

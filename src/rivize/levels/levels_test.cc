@@ -84,7 +84,6 @@ class RandomLevelsTest : public TableFixture, public testing::WithParamInterface
  protected:
   RandomLevelsTest() {
     config.comparator = GetParam();
-    config.btree_index = random.one_in(2);
     config.compression = static_cast<Compression>(random.below(6));
     options.block_cache_bytes = random.one_in(2) ? 0 : 100'000;
     reopen();

@@ -7,15 +7,6 @@
 namespace kelbrant::rivize {
 namespace {
 
-// The restart points are of no use once every entry has been located.
-Result<ByteView> without_restarts(ByteView body) {
-  if (body.size() < sizeof(uint32_t)) return corrupt_table();
-  const uint64_t count = load_le<uint32_t>(body.data() + body.size() - sizeof(uint32_t));
-  const uint64_t trailer = (count + 1) * sizeof(uint32_t);
-  if (trailer > body.size()) return corrupt_table();
-  return body.substr(0, body.size() - trailer);
-}
-
 struct Survey {
   size_t count = 0;
   size_t prefix_size = 0;
@@ -41,7 +32,6 @@ Block::Block(size_t charge, size_t size, size_t entry_bytes, Comparator comparat
     : CacheItem(charge), size_(size), entry_bytes_(entry_bytes), comparator_(comparator) {}
 
 Result<std::unique_ptr<Block>> Block::parse(ByteView body, Comparator comparator) {
-  body = TRY(without_restarts(body));
   const auto [count, prefix_size] = TRY(survey(body));
 
   const size_t bytes = entries_offset(count) + body.size();

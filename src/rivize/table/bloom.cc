@@ -4,9 +4,6 @@
 #include <cmath>
 #include <limits>
 
-#include <fmt/core.h>
-
-#include "base/hash/hash.h"
 #include "rivize/common/byte_reader.h"
 #include "rivize/common/prefetch.h"
 
@@ -17,7 +14,6 @@ constexpr uint64_t kMinKeys = 1024;
 constexpr uint64_t kMinBits = 64;
 constexpr uint64_t kMaxBits = std::numeric_limits<uint32_t>::max();
 constexpr uint64_t kMaxProbes = 30;
-constexpr uint8_t kXxh3 = 1;  // the hash
 constexpr double kLn2 = 0.6931471805599453;
 constexpr double kLn2Squared = 0.4804530139182014;
 constexpr double kLnDefaultRate = -4.605170185988091;
@@ -56,11 +52,7 @@ Result<Bloom> Bloom::decode(ByteView bytes) {
   const uint64_t bits = in.varint();
   const uint64_t probes = in.varint();
   const ByteView words = in.take(words_for(bits) * sizeof(uint64_t));
-  const auto hash = in.fixed<uint8_t>();
   if (!in.ok()) return fail(Error(Error::Kind::kCorruption, "bloom: truncated"));
-  if (hash != kXxh3) {
-    return fail(Error(Error::Kind::kCorruption, fmt::format("bloom: unknown hash id {}", hash)));
-  }
   Bloom bloom;
   bloom.resize(bits, probes);
   words.copy(reinterpret_cast<char*>(bloom.words_.data()), words.size());
@@ -72,7 +64,6 @@ Bytes Bloom::encode() const {
   append_varint(out, bits_);
   append_varint(out, probes_);
   out.append(reinterpret_cast<const char*>(words_.data()), words_.size() * sizeof(uint64_t));
-  append_le(out, kXxh3);
   return out;
 }
 

@@ -12,7 +12,6 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr uint64_t kTableMagic = 0x5645534B53535431;                    // "VESKSST1"
-constexpr uint64_t kFixedFlags = 0x0C;                                  // in every footer
 constexpr uint64_t kMaxRawSize = std::numeric_limits<uint32_t>::max();  // of a block or value
 
 std::unexpected<Error> corruption(std::string text) {
@@ -83,8 +82,8 @@ Result<> ValueHeader::unpack(ByteView stored, uint64_t value_size, Bytes& value)
 }
 
 void Footer::append_to(Bytes& out) const {
-  for (const uint64_t word : {index.offset, index.size, bloom.offset, bloom.size, entries, max_seq,
-                              flags | kFixedFlags, kTableMagic}) {
+  for (const uint64_t word :
+       {index.offset, index.size, bloom.offset, bloom.size, entries, kTableMagic}) {
     append_le(out, word);
   }
 }
@@ -93,14 +92,10 @@ Result<Footer> Footer::decode(ByteView bytes) {
   ByteReader in(bytes);
   Footer footer;
   for (uint64_t* word : {&footer.index.offset, &footer.index.size, &footer.bloom.offset,
-                         &footer.bloom.size, &footer.entries, &footer.max_seq}) {
+                         &footer.bloom.size, &footer.entries}) {
     *word = in.fixed<uint64_t>();
   }
-  const uint64_t flags = in.fixed<uint64_t>() ^ kFixedFlags;
-  if (in.fixed<uint64_t>() != kTableMagic || flags > (kHasBloom | kBtreeIndex)) {
-    return corrupt_table();
-  }
-  footer.flags = static_cast<uint8_t>(flags);
+  if (in.fixed<uint64_t>() != kTableMagic) return corrupt_table();
   return footer;
 }
 

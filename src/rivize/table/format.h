@@ -48,24 +48,15 @@ struct ValueHeader {
   uint64_t stored_size = 0;
 };
 
-// The first byte of a node of a B-tree index.
-inline constexpr uint8_t kInnerNode = 0x00;
-inline constexpr uint8_t kLeafNode = 0x01;
-
 struct Footer {
-  static constexpr size_t kSize = 64;
-
-  static constexpr uint8_t kHasBloom = 0x01;
-  static constexpr uint8_t kBtreeIndex = 0x02;
+  static constexpr size_t kSize = 48;
 
   void append_to(Bytes& out) const;
   static Result<Footer> decode(ByteView bytes);
 
-  Extent index;  // the flat index, or the root of the tree
-  Extent bloom;
+  Extent index;
+  Extent bloom;  // empty if the table has no filter
   uint64_t entries = 0;
-  uint64_t max_seq = 0;
-  uint8_t flags = 0;
 };
 
 }  // namespace kelbrant::rivize

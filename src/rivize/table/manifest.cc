@@ -1,6 +1,5 @@
 #include "rivize/table/manifest.h"
 
-#include <algorithm>
 #include <cerrno>
 
 #include <fmt/core.h>
@@ -14,13 +13,9 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr uint32_t kMagic = 0x564B4D46;
-constexpr ByteView kUnifiedTag = "VESKWAL1\x01";
 constexpr uint64_t kMaxFileSize = uint64_t{4} << 30;
 // Each level is at least twice as large as the one above, so no database has as many.
 constexpr uint64_t kMaxLevel = 255;
-
-template <typename T>
-using Optional = std::optional<T> SstMeta::*;
 
 std::unexpected<Error> corrupt() {
   return fail(Error(Error::Kind::kCorruption, "manifest: corrupt or invalid"));
@@ -45,6 +40,17 @@ void read(ByteReader& in, std::string& text) {
 }
 void read(ByteReader& in, uint64_t& number) { number = in.varint(); }
 
+template <typename T>
+void write(Bytes& out, const std::optional<T>& field) {
+  append_le<uint8_t>(out, field.has_value());
+  if (field) write(out, *field);
+}
+
+template <typename T>
+void read(ByteReader& in, std::optional<T>& field) {
+  if (in.fixed<uint8_t>() != 0) read(in, field.emplace());
+}
+
 void write(Bytes& out, const SstMeta& table) {
   for (const uint64_t number : {table.id, uint64_t{table.level}, table.entries, table.tombstones,
                                 table.max_seq, table.klog_bytes, table.vlog_bytes}) {
@@ -52,6 +58,9 @@ void write(Bytes& out, const SstMeta& table) {
   }
   append_sized(out, table.smallest);
   append_sized(out, table.largest);
+  write(out, table.partition);
+  write(out, table.tier);
+  write(out, table.created_ns);
 }
 
 void read(ByteReader& in, SstMeta& table) {
@@ -64,6 +73,9 @@ void read(ByteReader& in, SstMeta& table) {
   table.level = level;
   table.smallest = in.sized();
   table.largest = in.sized();
+  read(in, table.partition);
+  read(in, table.tier);
+  read(in, table.created_ns);
 }
 
 void write(Bytes& out, const CfManifest& family) {
@@ -78,37 +90,6 @@ void read(ByteReader& in, CfManifest& family) {
   family.config = in.sized();
   for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) {
     read(in, family.tables.emplace_back());
-  }
-}
-
-// Returns whether any table has the field.
-template <typename T>
-bool write_section(Bytes& out, const std::vector<CfManifest>& families, Optional<T> field) {
-  bool any = false;
-  for (const CfManifest& family : families) {
-    const auto count = std::ranges::count_if(
-        family.tables, [&](const SstMeta& table) { return (table.*field).has_value(); });
-    any |= count > 0;
-    append_varint(out, count);
-    for (size_t index = 0; index < family.tables.size(); ++index) {
-      if (const std::optional<T>& value = family.tables[index].*field) {
-        append_varint(out, index);
-        write(out, *value);
-      }
-    }
-  }
-  return any;
-}
-
-template <typename T>
-void read_section(ByteReader& in, std::vector<CfManifest>& families, Optional<T> field) {
-  if (in.rest().empty()) return;
-  for (CfManifest& family : families) {
-    for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) {
-      const uint64_t index = in.varint();
-      if (index >= family.tables.size()) return in.spoil();
-      read(in, (family.tables[index].*field).emplace());
-    }
   }
 }
 
@@ -148,17 +129,9 @@ Bytes Manifest::encode() const {
   append_le(out, kStoreFormat);
   append_le(out, next_file);
   append_le(out, last_seq);
+  append_le(out, static_cast<uint8_t>(wal_layout));
   append_varint(out, column_families.size());
   for (const CfManifest& family : column_families) write(out, family);
-
-  // Sections at the end are left out if they are empty.
-  size_t end = out.size();
-  if (write_section(out, column_families, &SstMeta::partition)) end = out.size();
-  if (write_section(out, column_families, &SstMeta::tier)) end = out.size();
-  if (write_section(out, column_families, &SstMeta::created_ns)) end = out.size();
-  if (wal_layout == WalLayout::kUnified) end = out.append(kUnifiedTag).size();
-  out.resize(end);
-
   append_le(out, crc32(out));
   return out;
 }
@@ -176,21 +149,17 @@ Result<Manifest> Manifest::decode(ByteView bytes) {
   Manifest manifest;
   manifest.next_file = in.fixed<uint64_t>();
   manifest.last_seq = in.fixed<uint64_t>();
+  manifest.wal_layout = static_cast<WalLayout>(in.fixed<uint8_t>());
+  if (manifest.wal_layout > WalLayout::kUnified) return corrupt();
   for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) {
     read(in, manifest.column_families.emplace_back());
   }
-  read_section(in, manifest.column_families, &SstMeta::partition);
-  read_section(in, manifest.column_families, &SstMeta::tier);
-  read_section(in, manifest.column_families, &SstMeta::created_ns);
-  if (in.take_tag(kUnifiedTag)) manifest.wal_layout = WalLayout::kUnified;
   if (!in.ok() || !in.rest().empty()) return corrupt();
   return manifest;
 }
 
 Result<Manifest> Manifest::load(FileSystem& file_system, const std::string& dir) {
-  const auto read = [&] { return file_system.read_file(dir + "/MANIFEST", kMaxFileSize); };
-  IoResult<Bytes> bytes = read();
-  if (!bytes && bytes.error().code() == EIO) bytes = read();
+  const IoResult<Bytes> bytes = file_system.read_file(dir + "/MANIFEST", kMaxFileSize);
   if (bytes) return decode(*bytes);
   if (bytes.error().code() == EIO) {
     return fail(Error(Error::Kind::kCorruption, bytes.error().message()));

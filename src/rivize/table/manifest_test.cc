@@ -24,11 +24,11 @@ Manifest full_manifest() {
 TEST(Manifest, HasItsKnownBytes) {
   const SstMeta on_a_tier{1, 2, 3, 4, 5, 6, 7, "a", "z", {}, "t"};
   const std::pair<Manifest, Bytes> cases[] = {
-      {{.wal_layout = WalLayout::kUnified}, sealed(hex_bytes(kHeader + "00 5645534b57414c3101"))},
-      {{}, sealed(hex_bytes(kHeader + "00"))},
-      {{{{"a", "c", {}}}}, sealed(hex_bytes(kHeader + "01 0161 0163 00"))},
+      {{.wal_layout = WalLayout::kUnified}, sealed(hex_bytes(kHeader + "01 00"))},
+      {{}, sealed(hex_bytes(kHeader + "00 00"))},
+      {{{{"a", "c", {}}}}, sealed(hex_bytes(kHeader + "00 01 0161 0163 00"))},
       {{{{"a", "c", {on_a_tier}}}},
-       sealed(hex_bytes(kHeader + "01 0161 0163 01 01020304050607 0161 017a  00  01 00 0174"))},
+       sealed(hex_bytes(kHeader + "00 01 0161 0163 01 01020304050607 0161 017a 00 010174 00"))},
   };
   for (const auto& [manifest, bytes] : cases) {
     EXPECT_EQ(manifest.encode(), bytes);
@@ -55,15 +55,14 @@ TEST(Manifest, AnyDamageIsRefused) {
 
 TEST(Manifest, ForgedContentIsRefused) {
   const std::string cases[] = {
-      kHeader,                                                       // no count
-      "464d4b56 0400",                                               // cut off
-      kHeader + "ffffffffffffffff7f",                                // endless families
-      kHeader + "01 0161 00 ffffffffffffffff7f",                     // endless tables
-      kHeader + "01 01ff 00 00",                                     // a name that is no text
-      kHeader + "01 0161 00 01 01 ffffffff0f 0000000000 00 00",      // an absurd level
-      kHeader + "01 0161 00 01 01 00 0000000000 00 00  01 01 0170",  // a partition of no table
-      kHeader + "00 5645534b57414c31 00",
-      kHeader + "00 5645534b57414c31 01 00",
+      kHeader + "00",                                                      // no count
+      "464d4b56 0400",                                                     // cut off
+      kHeader + "02 00",                                                   // an unknown layout
+      kHeader + "00 ffffffffffffffff7f",                                   // endless families
+      kHeader + "00 01 0161 00 ffffffffffffffff7f",                        // endless tables
+      kHeader + "00 01 01ff 00 00",                                        // a name that is no text
+      kHeader + "00 01 0161 00 01 01 ffffffff0f 0000000000 00 00 000000",  // an absurd level
+      kHeader + "00 00 00",                                                // more than that
   };
   for (const std::string& digits : cases) {
     EXPECT_EQ(error_text(Manifest::decode(sealed(hex_bytes(digits)))), kCorrupt) << digits;

@@ -1,6 +1,6 @@
-// The index of an open table: its filter, and the place and last key of each block, from either
-// form of stored index. It also holds the blocks' slots in the block cache, so finding a block in
-// the index is finding it in the cache. May be used from any thread.
+// The index of an open table: its filter, and the place and last key of each block. It also holds
+// the blocks' slots in the block cache, so finding a block in the index is finding it in the cache.
+// May be used from any thread.
 
 #pragma once
 
@@ -51,14 +51,14 @@ class TableIndex final : public CacheItem {
   }
 
  private:
-  class Loader;
-
   struct BlockRecord {
     size_t key_offset;
     size_t key_size;
     uint64_t seq;
     Extent extent;
   };
+
+  Result<> read_records(ByteView records, uint64_t data_end);
 
   const Comparator comparator_;
   size_t entries_per_block_ = 0;

@@ -1,7 +1,6 @@
 #include "rivize/table/table_writer.h"
 
 #include <algorithm>
-#include <span>
 #include <vector>
 
 #include "base/hash/hash.h"
@@ -15,8 +14,6 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr size_t kBlockSize = 4096;
-constexpr size_t kRestartInterval = 8;
-constexpr size_t kBtreeFanout = 256;
 constexpr size_t kWriteBufferSize = 256 << 10;
 constexpr uint64_t kWritebackStep = 4 << 20;
 constexpr uint64_t kDefaultSpillThreshold = 512;
@@ -62,11 +59,11 @@ class Appender {
   uint64_t written_back_ = 0;
 };
 
-// Of a data block, or of a node in its parent.
+// Of a data block.
 struct IndexEntry {
   Bytes key;
   uint64_t seq = 0;
-  Extent extent;
+  uint64_t size = 0;
 };
 
 // Replaces a block's last key with a short one that still lies before the next block.
@@ -79,16 +76,6 @@ void shorten(IndexEntry& entry, ByteView next_key) {
     entry.key.resize(at + 1);
     entry.key[at] = static_cast<char>(raised);
     entry.seq = 0;
-  }
-}
-
-void append_entries(Bytes& out, std::span<const IndexEntry> entries, bool of_data_blocks) {
-  append_varint(out, entries.size());
-  for (const IndexEntry& entry : entries) {
-    append_sized(out, entry.key);
-    if (of_data_blocks) append_varint(out, entry.seq);
-    append_varint(out, entry.extent.offset);
-    append_varint(out, entry.extent.size);
   }
 }
 
@@ -119,8 +106,7 @@ class TableWriter::Impl {
     const CompressionRule* const rule = matching_rule(config_.compression_rules, record.key);
     const Compression compression = rule != nullptr ? rule->compression : level_compression_;
     if (compression != block_compression_) TRY(flush_block());
-    if (block_entries_ == 0) start_block(record.key, compression);
-    if (block_entries_++ % kRestartInterval == 0) append_le<uint32_t>(restarts_, block_.size());
+    if (block_.empty()) start_block(record.key, compression);
 
     if (record.value.size() < spill_threshold_ || record.tombstone) {
       append_record(block_, record);
@@ -134,13 +120,9 @@ class TableWriter::Impl {
   Result<TableRef> finish(std::optional<uint64_t> created_ns,
                           std::optional<std::string> partition) {
     TRY(flush_block());
-    Footer footer{.entries = meta_.entries, .max_seq = meta_.max_seq};
-    if (config_.bloom_enabled) {
-      footer.flags |= Footer::kHasBloom;
-      footer.bloom = TRY(write_bloom());
-    }
-    if (config_.btree_index) footer.flags |= Footer::kBtreeIndex;
-    footer.index = TRY(config_.btree_index ? write_btree() : write_flat_index());
+    Footer footer{.entries = meta_.entries};
+    if (config_.bloom_enabled) footer.bloom = TRY(write_bloom());
+    footer.index = TRY(write_index());
     footer.append_to(klog_.buffer());
 
     TRY(klog_.finish());
@@ -187,14 +169,10 @@ class TableWriter::Impl {
   }
 
   Result<> flush_block() {
-    if (block_entries_ == 0) return {};
-    block_.append(restarts_);
-    append_le<uint32_t>(block_, restarts_.size() / sizeof(uint32_t));
-    const Extent extent = TRY(write_block(block_, block_compression_));
-    index_.push_back({meta_.largest, last_seq_, extent});
+    if (block_.empty()) return {};
+    const Extent block = TRY(write_block(block_, block_compression_));
+    index_.push_back({meta_.largest, last_seq_, block.size});
     block_.clear();
-    restarts_.clear();
-    block_entries_ = 0;
     return {};
   }
 
@@ -212,35 +190,14 @@ class TableWriter::Impl {
     return write_block(bloom.encode());
   }
 
-  Result<Extent> write_flat_index() {
+  Result<Extent> write_index() {
     Bytes body;
-    append_sized(body, meta_.smallest);
-    append_entries(body, index_, true);
+    for (const auto& [key, seq, size] : index_) {
+      append_sized(body, key);
+      append_varint(body, seq);
+      append_varint(body, size);
+    }
     return write_block(body);
-  }
-
-  Result<Extent> write_btree() {
-    std::vector<IndexEntry> nodes = TRY(write_nodes(index_, kLeafNode));
-    do {
-      nodes = TRY(write_nodes(nodes, kInnerNode));
-    } while (nodes.size() > 1);
-    return nodes.front().extent;
-  }
-
-  // Writes one level of the tree, at least one node, and returns the entries of the level above.
-  Result<std::vector<IndexEntry>> write_nodes(std::span<const IndexEntry> entries, uint8_t type) {
-    const bool is_root = type == kInnerNode && entries.size() <= kBtreeFanout;
-    std::vector<IndexEntry> nodes;
-    do {
-      const auto children = entries.first(std::min(entries.size(), kBtreeFanout));
-      entries = entries.subspan(children.size());
-      Bytes body(1, static_cast<char>(type));
-      if (is_root) append_sized(body, meta_.smallest);
-      append_entries(body, children, type == kLeafNode);
-      const Extent extent = TRY(write_block(body));
-      nodes.push_back({children.empty() ? Bytes() : children.back().key, 0, extent});
-    } while (!entries.empty());
-    return nodes;
   }
 
   const TableSpace& space_;
@@ -258,8 +215,6 @@ class TableWriter::Impl {
   Bytes scratch_;
 
   Bytes block_;
-  Bytes restarts_;
-  size_t block_entries_ = 0;
   Compression block_compression_ = Compression::kNone;
 
   std::vector<IndexEntry> index_;

@@ -14,8 +14,7 @@ namespace kelbrant::rivize {
 Result<TestRow> TestRow::at(Cursor& cursor) {
   const Entry& entry = cursor.entry();
   const ByteView value = TRY(cursor.value());
-  return TestRow{Bytes(entry.key), entry.seq,       Bytes(value),
-                 entry.expiry,     entry.tombstone, entry.reserved};
+  return TestRow{Bytes(entry.key), entry.seq, Bytes(value), entry.expiry, entry.tombstone};
 }
 
 std::ostream& operator<<(std::ostream& out, const TestRow& row) {
@@ -66,7 +65,7 @@ void TableFixture::reopen() {
 Result<TableRef> TableFixture::write_table(const TestRows& rows, uint32_t level) {
   TableWriter writer = TRY(TableWriter::create(space, next_id++, level));
   for (const TestRow& row : rows) {
-    TRY(writer.add({row.key, row.value, row.seq, row.expiry, row.tombstone, row.reserved}));
+    TRY(writer.add({row.key, row.value, row.seq, row.expiry, row.tombstone}));
   }
   return writer.finish(clock.now_ns());
 }

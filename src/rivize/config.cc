@@ -161,18 +161,6 @@ std::optional<std::string> function_name(const PartitionScheme& scheme) {
 
 }  // namespace
 
-std::string_view sync_mode_name(SyncMode mode) {
-  switch (mode) {
-    case SyncMode::kNone:
-      return "None";
-    case SyncMode::kFull:
-      return "Full";
-    case SyncMode::kInterval:
-      return "Interval";
-  }
-  fatal("a sync mode is one of the three");
-}
-
 Result<> ColumnFamilyConfig::validate() const {
   TRY(check_distinct(partition_rules, &PartitionRule::name, "partition", "rules"));
   TRY(check_distinct(tier_rules, &TierRule::tier, "tier", "tiers"));
@@ -194,9 +182,6 @@ Bytes ColumnFamilyConfig::encode() const {
   write(out, bloom_enabled);
   write(out, bloom_fp_rate);
   write(out, l0_compaction_trigger);
-  write(out, max_immutable_memtables);
-  write(out, sync_mode);
-  write(out, sync_interval);
   write(out, compression_per_level);
   write(out, compaction_style);
   write(out, fifo_max_bytes);
@@ -221,9 +206,6 @@ ColumnFamilyConfig ColumnFamilyConfig::decode(ByteView bytes) {
   read(in, config.bloom_enabled);
   read(in, config.bloom_fp_rate);
   read(in, config.l0_compaction_trigger);
-  read(in, config.max_immutable_memtables);
-  read_code(in, config.sync_mode, SyncMode::kInterval);
-  read(in, config.sync_interval);
   read(in, config.compression_per_level);
   read_code(in, config.compaction_style, CompactionStyle::kFifo);
   read(in, config.fifo_max_bytes);

@@ -12,9 +12,6 @@ using Config = ColumnFamilyConfig;
 Config unusual_config() {
   return {.comparator = "int64",
           .write_buffer_size = 1,
-          .max_immutable_memtables = 5,
-          .sync_mode = SyncMode::kInterval,
-          .sync_interval = 1500ms,
           .compression = Compression::kZstd,
           .compression_per_level = {Compression::kNone, Compression::kDeflate},
           .compression_rules = {{"\xff", Compression::kLz4}},
@@ -33,7 +30,7 @@ Config unusual_config() {
 
 const Bytes kUnusualBytes = hex_bytes(
     "05 696e743634  03  0100000000000000 0200000000000000 0300000000000000  00 000000000000e03f"
-    "09000000 05000000  02 60e3160000000000  02 0005  01 0600000000000000 0700000000000000"
+    "09000000  02 0005  01 0600000000000000 0700000000000000"
     "01 01ff 02  01 0170 016e  01 0174 0163 0800000000000000  01 0166");
 
 TEST(Config, HasItsKnownBytes) {
@@ -55,10 +52,10 @@ TEST(Config, WhatIsCutOffKeepsItsDefault) {
 
 TEST(Config, AnUnknownCodeIsPassedOverButEndsAList) {
   Config config = unusual_config();
-  config.sync_mode = static_cast<SyncMode>(7);
+  config.compaction_style = static_cast<CompactionStyle>(7);
   config.compression_rules.push_back({"x", static_cast<Compression>(9)});
   const Config decoded = Config::decode(config.encode());
-  EXPECT_EQ(decoded.sync_mode, SyncMode::kNone);
+  EXPECT_EQ(decoded.compaction_style, CompactionStyle::kLevel);
   EXPECT_EQ(decoded.fifo_ttl, 7us);
   EXPECT_TRUE(decoded.compression_rules.empty());
   EXPECT_TRUE(decoded.partition_rules.empty());

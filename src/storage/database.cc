@@ -49,8 +49,8 @@ uint64_t open_files_of_a_store() {
 
 }  // namespace
 
-rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
-                                uint64_t shared_write_buffer, FileSystem& file_system) {
+rivize::Options database_options(std::string path, rivize::SyncMode sync_mode,
+                                 uint64_t write_buffer_size, FileSystem& file_system) {
   FailedMergeLog on_failed_merge(path);
   const auto on_damaged_file = [path, &file_system](const std::string& file,
                                                     const rivize::Error& error) {
@@ -60,11 +60,10 @@ rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
   };
   return {
       .path = std::move(path),
-      .unified_memtable = true,
-      .unified_sync_mode = sync_mode,
-      .unified_sync_interval = kSyncInterval,
-      .unified_write_buffer = shared_write_buffer,
-      .max_unified_immutables = kMaxSharedImmutables,
+      .sync_mode = sync_mode,
+      .sync_interval = kSyncInterval,
+      .write_buffer_size = write_buffer_size,
+      .max_unflushed = kMaxSharedImmutables,
       .file_cache_capacity = open_files_of_a_store(),
       .on_failed_merge = std::move(on_failed_merge),
       .on_damaged_file = on_damaged_file,
@@ -84,16 +83,6 @@ rivize::Result<rivize::DB> open_or_name(const rivize::Options& options) {
 
 bool is_damaged(const std::string& dir, FileSystem& file_system) {
   return file_system.stat(damage_mark(dir)).has_value();
-}
-
-rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
-                                         rivize::SyncMode sync_mode) {
-  return {
-      .write_buffer_size = budget.write_buffer_for(tier),
-      .max_immutable_memtables = max_immutable_memtables(tier),
-      .sync_mode = sync_mode,
-      .sync_interval = kSyncInterval,
-  };
 }
 
 rivize::Result<std::vector<rivize::ColumnFamily*>> resolve_column_families(

@@ -1,5 +1,5 @@
 // What all databases of a node have in common, be they shard stores, logs or the replication log:
-// their layout, how they find their column families, and the switch that turns syncing off.
+// their options, how they find their column families, and the switch that turns syncing off.
 
 #pragma once
 
@@ -20,10 +20,9 @@ namespace kelbrant::storage {
 inline constexpr std::chrono::milliseconds kSyncInterval(
     settings::constant("storage.data_sync_interval_ms"));
 
-// One log for all families, so that a commit is kept or lost whole. Failed merges are logged on
-// standard error, and so are damaged files.
-rivize::Options unified_options(std::string path, rivize::SyncMode sync_mode,
-                                uint64_t shared_write_buffer, FileSystem& file_system);
+// Failed merges are logged on standard error, and so are damaged files.
+rivize::Options database_options(std::string path, rivize::SyncMode sync_mode,
+                                 uint64_t write_buffer_size, FileSystem& file_system);
 
 // Opens a database. The engine's errors seldom name the directory, so after a failure it is logged
 // on standard error.
@@ -33,10 +32,6 @@ rivize::Result<rivize::DB> open_or_name(const rivize::Options& options);
 // read and written as before; but the database is to be made anew, and its directory says so to the
 // next start.
 bool is_damaged(const std::string& dir, FileSystem& file_system = FileSystem::real());
-
-// The settings of a new family of the tier.
-rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
-                                         rivize::SyncMode sync_mode);
 
 // The families in the order given. The missing ones are created, all or none; the others keep the
 // settings they have.

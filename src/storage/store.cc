@@ -20,13 +20,12 @@ bool has_entries(FileSystem& file_system, const std::string& dir) {
   return names && !names->empty();
 }
 
-std::vector<rivize::ColumnFamilyDef> budgeted_families(const StoreOptions& options,
-                                                       rivize::SyncMode sync_mode) {
+std::vector<rivize::ColumnFamilyDef> budgeted_families(const StoreOptions& options) {
   std::vector<rivize::ColumnFamilyDef> families;
   for (const Family& family : kFamilies) {
-    rivize::ColumnFamilyConfig config = family_config(options.budget, family.tier, sync_mode);
-    config.write_buffer_size = options.write_buffer_bytes.value_or(config.write_buffer_size);
-    families.push_back({std::string(family.name), std::move(config)});
+    const uint64_t budgeted = options.budget.write_buffer_for(family.tier);
+    families.push_back({std::string(family.name),
+                        {.write_buffer_size = options.write_buffer_bytes.value_or(budgeted)}});
   }
   return families;
 }
@@ -44,10 +43,7 @@ void warn_of_budget_drift(const rivize::DB& db,
   std::string example;
   for (const auto& [name, budgeted] : families) {
     const auto stored = db.column_family_config(name);
-    if (!stored || (is_about(stored->write_buffer_size, budgeted.write_buffer_size) &&
-                    stored->max_immutable_memtables == budgeted.max_immutable_memtables)) {
-      continue;
-    }
+    if (!stored || is_about(stored->write_buffer_size, budgeted.write_buffer_size)) continue;
     if (deviating++ > 0) continue;
     example = fmt::format("{}: write buffer {} MiB persisted vs {} MiB budgeted", name,
                           stored->write_buffer_size >> 20, budgeted.write_buffer_size >> 20);
@@ -71,7 +67,7 @@ rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
   const uint64_t shared_write_buffer = options.write_buffer_bytes.value_or(
       options.budget.shared_write_buffer(options.stores_on_node));
   rivize::Options db_options =
-      unified_options(dir, sync_mode, shared_write_buffer, *options.file_system);
+      database_options(dir, sync_mode, shared_write_buffer, *options.file_system);
   // One of the stores is the meta store, which does not count: the shards share the budget.
   const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
   const uint64_t memory_share = options.budget.budget_bytes / shards;
@@ -80,7 +76,7 @@ rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
   rivize::DB db = TRY(open_or_name(db_options));
 
   warn_if_no_fsync("data", existing, options.no_fsync);
-  auto families = budgeted_families(options, sync_mode);
+  auto families = budgeted_families(options);
   warn_of_budget_drift(db, families);
   auto handles = TRY(resolve_column_families(db, std::move(families)));
   return std::shared_ptr<Store>(new Store(dir, *options.file_system, was_damaged, std::move(db),

@@ -27,7 +27,7 @@ using testing::internal::GetCapturedStderr;
 // The database of a closed store.
 rivize::DB open_database(const std::string& dir) {
   return must(
-      rivize::DB::open(unified_options(dir, rivize::SyncMode::kNone, 0, FileSystem::real())));
+      rivize::DB::open(database_options(dir, rivize::SyncMode::kNone, 0, FileSystem::real())));
 }
 
 std::string stderr_of_open(const std::string& dir, const StoreOptions& options) {
@@ -116,22 +116,19 @@ TEST(Store, GivesNewFamiliesTheirShareOfTheBudget) {
   ASSERT_EQ(child.wait(), 0);
 
   const rivize::DB db = open_database(dir.path());
-  std::map<std::pair<uint64_t, uint32_t>, std::string> families_by_size;
+  std::map<uint64_t, std::string> families_by_size;
   for (const Family& family : kFamilies) {
-    const rivize::ColumnFamilyConfig config = must(db.column_family_config(family.name));
-    EXPECT_EQ(config.sync_mode, rivize::SyncMode::kInterval);
-    EXPECT_EQ(config.sync_interval, std::chrono::milliseconds(200));
-    families_by_size[{config.write_buffer_size, config.max_immutable_memtables}] +=
+    families_by_size[must(db.column_family_config(family.name)).write_buffer_size] +=
         fmt::format("{}={} ", std::to_underlying(family.id), family.name);
   }
   const decltype(families_by_size) expected = {
-      {{8'662'118, 6},
+      {8'662'118,
        "0=g_node 1=g_edge 2=g_out 3=g_in 6=v_vec 7=s_outbox 8=s_meta 11=t_post 13=v_log 14=v_hnsw "
        "15=enrichment 16=session_buffer 31=g_edge_incidence 32=enrich_pending "},
-      {{3'031'741, 4},
+      {3'031'741,
        "4=x_label 5=x_range 9=s_dedup 10=m_state 12=t_stat 19=x_group 20=stats 21=ref_index "
        "22=dream_jobs "},
-      {{2'097'152, 2},
+      {2'097'152,
        "17=challenges 18=delegations 23=coherence 24=p_trans 25=context_manifest 26=p_trans_m "
        "27=p_coact 28=fusion_w 29=trig_subs 30=ord_tree 33=pack_index "},
   };
@@ -219,9 +216,6 @@ TEST(Store, WarnsWhenSyncingIsSwitchedOff) {
       "*** KELBRANT_UNSAFE_NO_FSYNC=1 — fsync DISABLED for the data store. A crash or power loss "
       "can lose ACKNOWLEDGED data. Benchmarking only. ***\n";
   EXPECT_EQ(stderr_of_open(dir.path(), options), warning);
-  EXPECT_EQ(must(open_database(dir.path()).column_family_config("g_node")).sync_mode,
-            rivize::SyncMode::kNone);
-
   EXPECT_THAT(stderr_of_open(dir.path(), options),
               testing::StartsWith(warning + "    NOTE: the data store's"));
 }

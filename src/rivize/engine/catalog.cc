@@ -76,9 +76,7 @@ std::shared_ptr<const Levels> Catalog::levels_of(const ColumnFamily& family) con
 }
 
 Manifest Catalog::manifest_of(const View& view) const {
-  Manifest manifest{.next_file = next_table_id_,
-                    .last_seq = flushed_seq_,
-                    .wal_layout = requested_layout(options_)};
+  Manifest manifest{.next_file = next_table_id_, .last_seq = flushed_seq_};
   for (const auto& family : families_) {
     manifest.column_families.push_back(
         {family->name(), family->space.config.encode(), view[family->slot].levels->records()});

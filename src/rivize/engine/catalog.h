@@ -32,10 +32,6 @@ struct FamilyEdit {
   const Memtable* flushed = nullptr;  // leaves the view as the tables enter it
 };
 
-inline WalLayout requested_layout(const Options& options) {
-  return options.unified_memtable ? WalLayout::kUnified : WalLayout::kPerColumnFamily;
-}
-
 class Catalog {
  public:
   Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view);
@@ -52,7 +48,6 @@ class Catalog {
   // the last sequence in its logs.
   Result<> install(std::span<const FamilyEdit> edits, uint64_t flushed_seq = 0)
       EXCLUDES(manifest_mutex_);
-  Result<> save() { return install({}); }
 
   // Null if there is none.
   ColumnFamily* find(std::string_view name) const EXCLUDES(names_mutex_);

@@ -30,9 +30,10 @@ struct CommitPipeline::Ticket {
   std::optional<Memtable::Place> place;
 };
 
-CommitPipeline::CommitPipeline(bool unified, TableStore& store, Poison& poison, Signal& room,
-                               CurrentView& view, Publisher& publisher, Flusher& flusher)
-    : unified_(unified),
+CommitPipeline::CommitPipeline(WriteBuffer& buffer, TableStore& store, const Poison& poison,
+                               Signal& room, CurrentView& view, Publisher& publisher,
+                               Flusher& flusher)
+    : buffer_(buffer),
       store_(store),
       poison_(poison),
       room_(room),
@@ -43,7 +44,7 @@ CommitPipeline::CommitPipeline(bool unified, TableStore& store, Poison& poison, 
 void CommitPipeline::resume_after(uint64_t seq) {
   MutexLock lock(mutex_);
   last_seq_ = seq;
-  publisher_.submit(seq, {});
+  publisher_.submit(seq, nullptr);
 }
 
 Result<> CommitPipeline::commit(const Commit& commit) {
@@ -58,13 +59,12 @@ Result<> CommitPipeline::commit(const Commit& commit) {
 
 // Backpressure: waits while flushes or merges are far behind. Refuses what no frame can hold.
 Result<> CommitPipeline::admit(const Commit& commit) {
+  room_.await([&] { return !buffer_.is_backlogged() || poison_.is_set(); });
   uint64_t payload = 0;
   const ColumnFamily* slowest = nullptr;
   for (const FamilyRecord& write : commit.writes.all()) {
     payload +=
         kMaxRecordOverhead + kFamilyIdSize + write.record.key.size() + write.record.value.size();
-    const WriteBuffer& buffer = *write.family->buffer;
-    room_.await([&] { return !buffer.is_backlogged() || poison_.is_set(); });
     if (Throttle::slows(*write.family) &&
         (slowest == nullptr || slowest->overdue_tables < write.family->overdue_tables)) {
       slowest = write.family;
@@ -74,7 +74,7 @@ Result<> CommitPipeline::admit(const Commit& commit) {
     return fail(Error(Kind::kTooLarge, "commit does not fit one log frame"));
   }
   if (slowest != nullptr) {
-    throttle_.wait(*slowest, static_cast<double>(payload) / slowest->buffer->write_buffer_size());
+    throttle_.wait(*slowest, static_cast<double>(payload) / buffer_.write_buffer_size());
   }
   return {};
 }
@@ -90,8 +90,7 @@ void CommitPipeline::search_ahead(Ticket& ticket) {
 void CommitPipeline::take_turn(Ticket& ticket) {
   // In `Full` mode a commit waits for an fsync anyway. So it sleeps at once, and the leader wakes
   // nobody between two groups: meanwhile others would queue up and fall asleep too.
-  const bool spins =
-      ticket.commit.writes.all().front().family->buffer->sync_mode() != SyncMode::kFull;
+  const bool spins = buffer_.sync_mode() != SyncMode::kFull;
   ticket.earlier = queue_.load(std::memory_order_relaxed);
   while (!queue_.compare_exchange_weak(ticket.earlier, &ticket)) {
   }
@@ -113,44 +112,34 @@ void CommitPipeline::take_turn(Ticket& ticket) {
 void CommitPipeline::serve_queue() {
   MutexLock lock(mutex_);
   for (Ticket* ticket = queue_.exchange(nullptr); ticket != nullptr; ticket = ticket->earlier) {
-    taken_.push_back(ticket);
+    group_.push_back(ticket);
   }
-  std::ranges::reverse(taken_);
-  if (unified_) {
-    serve_group(taken_);
-  } else {
-    // Each is its own group, as a group fails as a whole, but the logs can fail separately.
-    for (Ticket* const& ticket : taken_) serve_group({&ticket, 1});
-  }
-  for (Ticket* ticket : taken_) ticket->done = true;
-  taken_.clear();
-}
-
-void CommitPipeline::serve_group(std::span<Ticket* const> group) {
+  std::ranges::reverse(group_);
   uint64_t next_seq = last_seq_ + 1;
-  for (Ticket* ticket : group) {
+  for (Ticket* ticket : group_) {
     ticket->outcome = validate(ticket->commit);
     if (!ticket->outcome) continue;
-    stage(ticket->commit, next_seq);
+    buffer_.stage(ticket->commit.writes.all(), next_seq);
     next_seq += ticket->commit.writes.all().size();
     accepted_.push_back(ticket);
   }
 
-  if (const Result<> written = write_staged()) {
+  if (const Result<> written = write_accepted()) {
     insert_accepted();
-    const uint64_t round = publisher_.submit(last_seq_, staged_);
-    for (Ticket* ticket : group) ticket->round = round;
+    const bool needs_sync = !accepted_.empty() && buffer_.sync_mode() == SyncMode::kFull;
+    const uint64_t round =
+        publisher_.submit(last_seq_, needs_sync ? buffer_.wal().file() : nullptr);
+    for (Ticket* ticket : group_) ticket->round = round;
   } else {
     for (Ticket* ticket : accepted_) ticket->outcome = written;
   }
+  buffer_.clear_staged();
+  // A rotation that fails has either poisoned, or is tried again after the next commit.
+  if (buffer_.is_full() && !buffer_.is_backlogged()) (void)rotate_locked();
 
-  for (WriteBuffer* buffer : staged_) {
-    buffer->clear_staged();
-    // A rotation that fails has either poisoned, or is tried again after the next commit.
-    if (buffer->is_full() && !buffer->is_backlogged()) (void)rotate_buffer(*buffer);
-  }
-  staged_.clear();
   accepted_.clear();
+  for (Ticket* ticket : group_) ticket->done = true;
+  group_.clear();
 }
 
 Result<> CommitPipeline::validate(const Commit& commit) {
@@ -181,35 +170,11 @@ Result<bool> CommitPipeline::changed(const FamilyRecord& used, uint64_t since, c
   return view[used.family->slot].written_after(used.key(), since);
 }
 
-void CommitPipeline::stage(const Commit& commit, uint64_t first_seq) {
-  const std::span<const FamilyRecord> writes = commit.writes.all();
-  if (unified_) {
-    WriteBuffer* const buffer = writes.front().family->buffer.get();
-    if (!buffer->has_staged()) staged_.push_back(buffer);
-    buffer->stage(writes, first_seq);
-    return;
-  }
-  for (const FamilyRecord& write : writes) {
-    WriteBuffer* const buffer = write.family->buffer.get();
-    if (buffer->has_staged()) continue;
-    staged_.push_back(buffer);
-    buffer->stage(writes, first_seq);
-  }
-}
-
-Result<> CommitPipeline::write_staged() {
-  // Not with a log for each family: a kill could then lose older frames and keep newer ones.
-  const bool defers = unified_ && std::ranges::all_of(accepted_, [](const Ticket* ticket) {
-                        return ticket->commit.deferrable;
-                      });
-  for (WriteBuffer* buffer : staged_) {
-    const Result<> written = defers ? buffer->defer_staged() : buffer->write_staged();
-    if (written) continue;
-    // Another log already holds a part of this commit. Its sequence numbers must not be used again.
-    if (buffer != staged_.front()) poison_.set("multi-family commit", written.error().message());
-    return written;
-  }
-  return {};
+Result<> CommitPipeline::write_accepted() {
+  if (accepted_.empty()) return {};
+  const bool defers = std::ranges::all_of(
+      accepted_, [](const Ticket* ticket) { return ticket->commit.deferrable; });
+  return defers ? buffer_.defer_staged() : buffer_.write_staged();
 }
 
 void CommitPipeline::insert_accepted() {
@@ -217,16 +182,16 @@ void CommitPipeline::insert_accepted() {
     for (const FamilyRecord& write : ticket->commit.writes.all()) {
       RecordRef record = write.record;
       record.seq = ++last_seq_;
-      write.family->buffer->insert(*write.family, record, write.hash, puts_, ticket->place);
+      buffer_.insert(*write.family, record, write.hash, puts_, ticket->place);
     }
   }
   puts_.finish();
 }
 
-Result<> CommitPipeline::rotate_buffer(WriteBuffer& buffer) {
+Result<> CommitPipeline::rotate_locked() {
   TRY(poison_.check());
-  if (!buffer.wal().file() || !buffer.needs_flush()) return {};
-  Result<Generation> frozen = buffer.rotate(view_);
+  if (!buffer_.wal().file() || !buffer_.needs_flush()) return {};
+  Result<Generation> frozen = buffer_.rotate(view_);
   if (!frozen) {
     store_.close_cached_files();  // to free descriptors for the next attempt
     return fail(frozen.error());
@@ -236,35 +201,31 @@ Result<> CommitPipeline::rotate_buffer(WriteBuffer& buffer) {
   return {};
 }
 
-Result<> CommitPipeline::write_deferred(WriteBuffer& buffer) {
+Result<> CommitPipeline::write_deferred() {
   MutexLock lock(mutex_);
-  return buffer.wal().write_deferred();
+  return buffer_.wal().write_deferred();
 }
 
-Result<> CommitPipeline::sync(std::span<WriteBuffer* const> buffers) {
-  MutexLock lock(mutex_);
-  for (WriteBuffer* buffer : buffers) {
-    TRY(buffer->wal().write_deferred());
-    // A file that has been closed is durable, or else the database is poisoned.
-    const std::shared_ptr<LogFile> file = buffer->wal().file();
-    MutexUnlock unlock(mutex_);
-    TRY(file ? file->sync_for_commits() : poison_.check());
+Result<> CommitPipeline::sync() {
+  std::shared_ptr<LogFile> file;
+  {
+    MutexLock lock(mutex_);
+    TRY(buffer_.wal().write_deferred());
+    file = buffer_.wal().file();
   }
-  return {};
+  // A file that has been closed is durable, or else the database is poisoned.
+  return file ? file->sync_for_commits() : poison_.check();
 }
 
-Result<> CommitPipeline::rotate(std::span<WriteBuffer* const> buffers) {
+Result<> CommitPipeline::rotate() {
   MutexLock lock(mutex_);
-  for (WriteBuffer* buffer : buffers) TRY(rotate_buffer(*buffer));
-  return {};
+  return rotate_locked();
 }
 
-void CommitPipeline::close(std::span<WriteBuffer* const> buffers) {
+void CommitPipeline::close() {
   MutexLock lock(mutex_);
-  for (WriteBuffer* buffer : buffers) {
-    (void)rotate_buffer(*buffer);  // what is not flushed stays in the log
-    buffer->wal().close();
-  }
+  (void)rotate_locked();  // what is not flushed stays in the log
+  buffer_.wal().close();
 }
 
 }  // namespace kelbrant::rivize

@@ -24,7 +24,7 @@ bool is_family_name(std::string_view name) {
          !name.contains('\0') && is_utf8(name);
 }
 
-// Names are compared by id: two with the same id would be one family in the unified log.
+// Names are compared by id: two with the same id would be one family in the log.
 Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> definitions) {
   const std::vector<ColumnFamily*> existing = db.catalog.families();
   NewFamilies planned;
@@ -51,7 +51,6 @@ Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> defi
 Result<> create_files(DbInner& db, const NewFamilies& families) {
   for (const auto& family : families) {
     TRY(db.options.file_system->create_dir(family->space.dir()));
-    if (!db.unified_buffer) TRY(family->buffer->wal().start({}));
   }
   return db.logs.sync_dir(db.options.path);
 }
@@ -121,12 +120,9 @@ Txn DB::begin_with_isolation(IsolationLevel isolation) const {
   return Txn(references_->by_stripe[stripe_of_this_thread()], isolation);
 }
 
-Result<> DB::write_deferred() {
-  if (!inner_->unified_buffer) return {};
-  return inner_->pipeline.write_deferred(*inner_->unified_buffer);
-}
+Result<> DB::write_deferred() { return inner_->pipeline.write_deferred(); }
 
-Result<> DB::sync_wal() { return inner_->pipeline.sync(inner_->buffers()); }
+Result<> DB::sync_wal() { return inner_->pipeline.sync(); }
 
 DbStats DB::stats() const {
   const std::shared_ptr<const View> view = inner_->view.get();
@@ -157,10 +153,9 @@ void DB::close() {
   MutexLock lock(db.lifecycle_mutex);
   if (!db.lock_file) return;
   if (!db.options.read_only) {
-    db.pipeline.close(db.buffers());
+    db.pipeline.close();
     db.compactor.stop();
     db.flusher.stop();
-    (void)db.catalog.save();  // if it fails, only the counters on the disk are old
   }
   db.store->close();
   db.lock_file.reset();

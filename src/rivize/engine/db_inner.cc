@@ -5,11 +5,7 @@
 namespace kelbrant::rivize {
 
 DbInner::DbInner(Options given, std::unique_ptr<File> lock_file, std::shared_ptr<TableStore> store)
-    : options(std::move(given)),
-      lock_file(std::move(lock_file)),
-      store(std::move(store)),
-      unified_buffer(options.unified_memtable ? std::make_shared<WriteBuffer>(logs, options)
-                                              : nullptr) {}
+    : options(std::move(given)), lock_file(std::move(lock_file)), store(std::move(store)) {}
 
 Result<std::unique_ptr<ColumnFamily>> DbInner::make_family(std::string name,
                                                            ColumnFamilyConfig config, size_t slot) {
@@ -19,20 +15,11 @@ Result<std::unique_ptr<ColumnFamily>> DbInner::make_family(std::string name,
         Error(Error::Kind::kInvalidArgs, fmt::format("unknown comparator {}", config.comparator)));
   }
   TableSpace space{store, std::move(name), std::move(config), *comparator};
-  std::shared_ptr<WriteBuffer> buffer =
-      unified_buffer ? unified_buffer : std::make_shared<WriteBuffer>(logs, space);
-  return std::make_unique<ColumnFamily>(std::move(space), slot, std::move(buffer));
-}
-
-std::vector<WriteBuffer*> DbInner::buffers() const {
-  if (unified_buffer) return {unified_buffer.get()};
-  std::vector<WriteBuffer*> buffers;
-  for (const ColumnFamily* family : catalog.families()) buffers.push_back(family->buffer.get());
-  return buffers;
+  return std::make_unique<ColumnFamily>(std::move(space), slot);
 }
 
 Result<> DbInner::flush() {
-  TRY(pipeline.rotate(buffers()));
+  TRY(pipeline.rotate());
   return flusher.drain();
 }
 

@@ -3,7 +3,6 @@
 #include <string>
 
 #include "base/testing/fault_file_system.h"
-#include "rivize/table/manifest.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {
@@ -15,18 +14,14 @@ Bytes content_of(const std::string& path) {
   return must(FileSystem::real().read_file(path, 1 << 20));
 }
 
-TEST(DbFiles, ANewUnifiedDatabaseHasTheseBytes) {
+TEST(DbFiles, ANewLogHasTheseBytes) {
   const TempDir dir;
-  must(DB::open(unified_options(FileSystem::real(), dir / "empty"))).close();
-  EXPECT_EQ(content_of(dir / "empty/MANIFEST"),
-            Manifest{.wal_layout = WalLayout::kUnified}.encode());
-
-  DB db = must(DB::open(unified_options(FileSystem::real(), dir / "one")));
+  DB db = must(DB::open(test_options(FileSystem::real(), dir.path())));
   ColumnFamily& a = *must(db.create_column_families({{"a", {}}}))[0];
   Txn txn = db.begin();
   ASSERT_OK(txn.put(a, "k", "v"));
   ASSERT_OK(txn.commit());
-  EXPECT_EQ(content_of(dir / "one/unified-wal-0.log"),
+  EXPECT_EQ(content_of(dir / "unified-wal-0.log"),
             hex_bytes("0e000000 283991d8 00 09 01 01 44bd8ad473cd9906 6b 76"));
 }
 
@@ -41,7 +36,7 @@ TEST_F(DbTest, NeedsAPath) {
 
 TEST(DbLock, AdmitsOneWriterOrManyReaders) {
   const TempDir dir;
-  const Options writing = unified_options(FileSystem::real(), dir / "new/db");
+  const Options writing = test_options(FileSystem::real(), dir / "new/db");
   Options reading = writing;
   reading.read_only = true;
   const std::string locked =
@@ -59,7 +54,7 @@ TEST(DbLock, AdmitsOneWriterOrManyReaders) {
 }
 
 TEST_F(DbTest, CreatesAllFamiliesOrNone) {
-  TestDb db(unified_options(disk));
+  TestDb db(test_options(disk));
   const std::pair<ColumnFamilyDef, std::string> cases[] = {
       {{"", {}}, "invalid arguments: invalid column family name"},
       {{std::string(129, 'n'), {}}, "invalid arguments: invalid column family name"},
@@ -87,13 +82,13 @@ TEST_F(DbTest, CreatesAllFamiliesOrNone) {
   EXPECT_THAT(created, ElementsAre(&db["first"], &db[longest]));
 
   const auto after_cut = disk.copy_after_power_cut(PowerLoss::kEverything);
-  TestDb reopened(unified_options(*after_cut));
+  TestDb reopened(test_options(*after_cut));
   EXPECT_EQ(reopened->stats().column_families, 5u);
   EXPECT_EQ(must(reopened->column_family_config("first")).level_fanout, 7u);
 }
 
 TEST_F(DbTest, AFamilyThatTheManifestCouldNotTakeDoesNotExist) {
-  TestDb db(unified_options(disk));
+  TestDb db(test_options(disk));
   disk.fail_once(FaultFileSystem::on(FileOp::kRename, "MANIFEST"));
   EXPECT_EQ(error_text(db->create_column_families({{"x", {}}})), "io error: Input/output error");
   EXPECT_EQ(db->get_column_family("x"), nullptr);
@@ -101,7 +96,7 @@ TEST_F(DbTest, AFamilyThatTheManifestCouldNotTakeDoesNotExist) {
             "poisoned (fail-stop after durability failure): manifest persist failed: "
             "io error: Input/output error");
   db->close();
-  EXPECT_EQ(TestDb(unified_options(disk))->get_column_family("x"), nullptr);
+  EXPECT_EQ(TestDb(test_options(disk))->get_column_family("x"), nullptr);
 }
 
 TEST_F(DbTest, BindsAStoredPartitionFunctionByItsName) {
@@ -111,7 +106,7 @@ TEST_F(DbTest, BindsAStoredPartitionFunctionByItsName) {
     std::optional<std::string> name() const override { return "first-byte"; }
   };
   const std::shared_ptr<const PartitionFn> function = std::make_shared<FirstByte>();
-  Options options = unified_options(disk);
+  Options options = test_options(disk);
   TestDb(options, {.partition_scheme = function})->close();
 
   EXPECT_EQ(error_text(DB::open(options)),
@@ -123,32 +118,29 @@ TEST_F(DbTest, BindsAStoredPartitionFunctionByItsName) {
 }
 
 TEST_F(DbTest, AReadOnlyOpenSeesTheLogsAndChangesNothing) {
-  for (const auto layout : {unified_options, per_family_options}) {
-    FaultFileSystem original(test_seed());
-    TestDb writer(layout(original, "db"));
-    ASSERT_OK(writer.put("a", "flushed", "1"));
-    ASSERT_OK(writer->settle());
-    ASSERT_OK(writer.put("a", "logged", "2"));
+  TestDb writer(test_options(disk));
+  ASSERT_OK(writer.put("a", "flushed", "1"));
+  ASSERT_OK(writer->settle());
+  ASSERT_OK(writer.put("a", "logged", "2"));
 
-    const auto copy = original.copy_after_kill();
-    copy->before_each([](const FileOperation& operation) {
-      if (operation.kind == FileOp::kOpen || !operation.path.starts_with("db/")) return;
-      EXPECT_FALSE(operation.changes_disk()) << operation.path;
-    });
-    Options options = layout(*copy, "db");
-    options.read_only = true;
-    TestDb reader(options);
-    EXPECT_EQ(reader.rows("a"), (Rows{{"flushed", "1"}, {"logged", "2"}}));
-    EXPECT_EQ(error_text(reader.put("a", "k", "v")), "read-only: wal unavailable");
-    EXPECT_EQ(error_text(reader->create_column_families({{"x", {}}})),
-              "read-only: database is read-only");
-    reader->close();
-    EXPECT_EQ(names_in(*copy, "db", ""), names_in(original, "db", ""));
-  }
+  const auto copy = disk.copy_after_kill();
+  copy->before_each([](const FileOperation& operation) {
+    if (operation.kind == FileOp::kOpen || !operation.path.starts_with("db/")) return;
+    EXPECT_FALSE(operation.changes_disk()) << operation.path;
+  });
+  Options options = test_options(*copy);
+  options.read_only = true;
+  TestDb reader(options);
+  EXPECT_EQ(reader.rows("a"), (Rows{{"flushed", "1"}, {"logged", "2"}}));
+  EXPECT_EQ(error_text(reader.put("a", "k", "v")), "read-only: wal unavailable");
+  EXPECT_EQ(error_text(reader->create_column_families({{"x", {}}})),
+            "read-only: database is read-only");
+  reader->close();
+  EXPECT_EQ(names_in(*copy, "db", ""), names_in(disk, "db", ""));
 }
 
 TEST_F(DbTest, ReadersOutliveTheDatabase) {
-  std::optional<TestDb> db(std::in_place, unified_options(disk));
+  std::optional<TestDb> db(std::in_place, test_options(disk));
   ColumnFamily& a = (*db)["a"];
   ASSERT_OK(db->put("a", "k", "v"));
   Txn txn = (*db)->begin();
@@ -169,13 +161,13 @@ TEST_F(DbTest, ReadersOutliveTheDatabase) {
 }
 
 TEST_F(DbTest, ClosingFlushesAndLeavesOneEmptyLog) {
-  TestDb first(unified_options(disk));
+  TestDb first(test_options(disk));
   ASSERT_OK(first.put("a", "k", "1"));
   ASSERT_OK(first.put("b", "k", "2"));
   first->close();
-  TestDb(unified_options(disk))->close();
+  TestDb(test_options(disk))->close();
 
-  TestDb db(unified_options(disk));
+  TestDb db(test_options(disk));
   const DbStats stats = db->stats();
   EXPECT_EQ(stats.tables, 2u);
   EXPECT_EQ(stats.bytes, must(disk.stat("db/cf-a/1.klog")).size * 2);

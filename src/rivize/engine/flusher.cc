@@ -7,10 +7,11 @@
 
 namespace kelbrant::rivize {
 
-Flusher::Flusher(const Options& options, LogContext& logs, Catalog& catalog, Snapshots& snapshots,
-                 Compactor& compactor, Signal& room)
+Flusher::Flusher(const Options& options, Poison& poison, WriteBuffer& buffer, Catalog& catalog,
+                 Snapshots& snapshots, Compactor& compactor, Signal& room)
     : options_(options),
-      logs_(logs),
+      poison_(poison),
+      buffer_(buffer),
       catalog_(catalog),
       snapshots_(snapshots),
       compactor_(compactor),
@@ -68,26 +69,24 @@ void Flusher::run() {
 Result<> Flusher::flush(const Generation& generation, uint64_t number) {
   std::vector<FamilyEdit> edits;
   const Result<> written = write_tables(generation, edits);
-  if (!written) {
-    logs_.poison.set(options_.unified_memtable ? "unified flush" : "background flush",
-                     written.error().message());
-  }
+  if (!written) poison_.set("unified flush", written.error().message());
   await_turn(number);
 
   if (halted_ || !written) {
     halted_ = true;
     for (const FamilyEdit& edit : edits) edit.tables.added.front()->discard();
-    return logs_.poison.check();
+    return poison_.check();
   }
   if (const auto installed = catalog_.install(edits, generation.last_seq); !installed) {
     halted_ = true;  // the tables stay, as the MANIFEST on the disk may list them
     return installed;
   }
-  generation.buffer->note_flushed();
+  buffer_.note_flushed();
   room_.raise();
   for (const FamilyEdit& edit : edits) compactor_.consider(*edit.family);
-  flushed_logs_.insert(flushed_logs_.end(), generation.logs.begin(), generation.logs.end());
-  return remove_logs();
+  // One that stays, or that a power cut brings back, does no harm: the next open removes it.
+  for (const std::string& log : generation.logs) TRY(options_.file_system->remove(log));
+  return {};
 }
 
 Result<> Flusher::write_tables(const Generation& generation, std::vector<FamilyEdit>& edits) {
@@ -105,15 +104,6 @@ Result<> Flusher::write_tables(const Generation& generation, std::vector<FamilyE
 void Flusher::await_turn(uint64_t number) {
   MutexLock lock(mutex_);
   while (finished_ != number) progress_.wait(mutex_);
-}
-
-// Oldest first, each durably: if a crash left an older log without the newer ones, its replay could
-// bring back a deleted key. A log that cannot be removed is tried again after the next flush.
-Result<> Flusher::remove_logs() {
-  for (; !flushed_logs_.empty(); flushed_logs_.pop_front()) {
-    TRY(remove_wal_file(logs_, flushed_logs_.front()));
-  }
-  return {};
 }
 
 }  // namespace kelbrant::rivize

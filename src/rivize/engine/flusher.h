@@ -1,5 +1,5 @@
-// The threads that turn frozen memtables into level-0 tables. Several generations are written at
-// once, but they are installed, and their logs removed, strictly in the order of their rotation:
+// The threads that turn frozen memtables into level-0 tables, and remove their logs. Several
+// generations are written at once, but they are installed strictly in the order of their rotation:
 // otherwise a merge could drop a tombstone before the older value that it deletes is in the levels.
 // A failure poisons the database, and that generation and all newer ones stay in memory and logs.
 
@@ -7,7 +7,6 @@
 
 #include <cstdint>
 #include <deque>
-#include <string>
 #include <vector>
 
 #include "base/threads/mutex.h"
@@ -25,8 +24,8 @@ namespace kelbrant::rivize {
 class Flusher {
  public:
   // Raises `room` after each generation.
-  Flusher(const Options& options, LogContext& logs, Catalog& catalog, Snapshots& snapshots,
-          Compactor& compactor, Signal& room);
+  Flusher(const Options& options, Poison& poison, WriteBuffer& buffer, Catalog& catalog,
+          Snapshots& snapshots, Compactor& compactor, Signal& room);
   ~Flusher() { stop(); }
 
   void start();
@@ -44,10 +43,10 @@ class Flusher {
   Result<> flush(const Generation& generation, uint64_t number) EXCLUDES(mutex_);
   Result<> write_tables(const Generation& generation, std::vector<FamilyEdit>& edits);
   void await_turn(uint64_t number) EXCLUDES(mutex_);
-  Result<> remove_logs();
 
   const Options& options_;
-  LogContext& logs_;
+  Poison& poison_;
+  WriteBuffer& buffer_;
   Catalog& catalog_;
   Snapshots& snapshots_;
   Compactor& compactor_;
@@ -62,9 +61,7 @@ class Flusher {
   Result<> last_outcome_ GUARDED_BY(mutex_);
   bool stopping_ GUARDED_BY(mutex_) = false;
 
-  // These belong to the thread whose turn it is.
-  bool halted_ = false;
-  std::deque<std::string> flushed_logs_;
+  bool halted_ = false;  // belongs to the thread whose turn it is
 
   std::vector<Thread> threads_;
 };

@@ -1,16 +1,13 @@
 #include "rivize/engine/publisher.h"
 
-#include <algorithm>
+#include <utility>
 
 namespace kelbrant::rivize {
 
-uint64_t Publisher::submit(uint64_t last_seq, std::span<WriteBuffer* const> buffers) {
+uint64_t Publisher::submit(uint64_t last_seq, const std::shared_ptr<LogFile>& unsynced) {
   MutexLock lock(mutex_);
-  for (WriteBuffer* buffer : buffers) {
-    const Wal& wal = buffer->wal();
-    if (wal.mode() == SyncMode::kFull && std::ranges::count(unsynced_, wal.file()) == 0) {
-      unsynced_.push_back(wal.file());
-    }
+  if (unsynced && (unsynced_.empty() || unsynced_.back() != unsynced)) {
+    unsynced_.push_back(unsynced);
   }
   const bool others_wait = begun_ != ended_ || visible_seq_ != submitted_seq_;
   submitted_seq_ = last_seq;

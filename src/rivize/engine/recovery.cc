@@ -18,6 +18,8 @@ namespace {
 // Higher sequences are refused: counting on from them could wrap around and hide every row.
 constexpr uint64_t kHighestSeq = kMaxSeq / 2;
 
+constexpr size_t kMostLogs = 16;
+
 std::unexpected<Error> invalid(std::string text) {
   return fail(Error(Error::Kind::kInvalidArgs, std::move(text)));
 }
@@ -31,13 +33,6 @@ Result<std::unique_ptr<File>> lock_directory(const Options& options) {
   return fail(
       Error(Error::Kind::kLocked,
             fmt::format("database at {} is locked by another process or handle", options.path)));
-}
-
-Result<> check_layout(const Manifest& manifest, const Options& options) {
-  const WalLayout requested = requested_layout(options);
-  if (manifest.column_families.empty() || manifest.wal_layout == requested) return {};
-  return invalid(fmt::format("WAL layout mismatch: database is {}, requested {}",
-                             wal_layout_name(manifest.wal_layout), wal_layout_name(requested)));
 }
 
 Result<ColumnFamilyConfig> stored_config(const CfManifest& record, const Options& options) {
@@ -63,7 +58,7 @@ class Recovery {
 
   Result<> run() {
     TRY(restore_families());
-    TRY(db_.unified_buffer ? replay_unified() : replay_per_family());
+    TRY(replay_log());
     if (last_seq_ > kHighestSeq) {
       return fail(Error(Error::Kind::kCorruption, "sequence number out of range"));
     }
@@ -75,6 +70,8 @@ class Recovery {
     db_.flusher.start();
     db_.compactor.start();
     for (ColumnFamily* family : families_) db_.compactor.consider(*family);
+    // Else a process that is killed again and again would find one more log to read each time.
+    if (db_.buffer.wal().earlier_files() >= kMostLogs) (void)db_.pipeline.rotate();
     return {};
   }
 
@@ -92,67 +89,48 @@ class Recovery {
     return {};
   }
 
-  Result<> replay_per_family() {
-    for (ColumnFamily* family : families_) {
-      ReplayedWal own = TRY(replay(WalName::of_family(family->space.dir()),
-                                   [&](RecordRef record) { insert(*family, record); }));
-      TRY(start(*family->buffer, std::move(own)));
-    }
-    return {};
-  }
-
-  Result<> replay_unified() {
+  Result<> replay_log() {
     std::unordered_map<uint64_t, ColumnFamily*> by_id;
     for (ColumnFamily* family : families_) by_id[family->id] = family;
-    ReplayedWal unified = TRY(replay(db_.unified_buffer->wal().name(), [&](RecordRef record) {
-      if (record.key.size() < kFamilyIdSize) return;
-      const auto family = by_id.find(load_be<uint64_t>(record.key.data()));
-      record.key.remove_prefix(kFamilyIdSize);
-      if (family != by_id.end()) insert(*family->second, record);
-    }));
+    bool has_gap = false;
+    PutBatch puts;
+    const auto replay = [&](std::span<const RecordRef> frame) {
+      // What was flushed is in the tables, unless a merge has dropped it since.
+      if (frame.front().seq <= last_seq_) return;
+      has_gap |= frame.front().seq > last_seq_ + 1;
+      last_seq_ = frame.back().seq;
+      for (RecordRef record : frame) {
+        if (record.key.size() < kFamilyIdSize) continue;
+        const auto family = by_id.find(load_be<uint64_t>(record.key.data()));
+        if (family == by_id.end()) continue;
+        record.key.remove_prefix(kFamilyIdSize);
+        const uint64_t hash = hashed_key(family->second->comparator(), record.key).hash;
+        db_.buffer.insert(*family->second, record, hash, puts);
+      }
+      puts.finish();
+    };
+    const Options& options = db_.options;
+    ReplayedWal log = TRY(replay_wal(*options.file_system, options.path,
+                                     /*make_durable=*/!options.read_only, replay));
     // No crash leaves a gap: an older file is damaged or gone (docs/rivize.md).
-    if (found_gap_ && !db_.options.accept_gaps) {
+    if (has_gap && !options.accept_gaps) {
       return fail(
           Error(Error::Kind::kCorruption, "commits are missing from the middle of the log"));
     }
-    db_.may_lack_commits = unified.is_cut_off || found_gap_;
-    return start(*db_.unified_buffer, std::move(unified));
-  }
-
-  Result<ReplayedWal> replay(const WalName& name, FunctionRef<void(RecordRef)> apply) {
-    return replay_wal(*db_.options.file_system, name, /*make_durable=*/!db_.options.read_only,
-                      [&](std::span<const RecordRef> frame) {
-                        found_gap_ |= frame.front().seq > last_seq_ + 1;
-                        for (const RecordRef& record : frame) {
-                          last_seq_ = std::max(last_seq_, record.seq);
-                          apply(record);
-                        }
-                        puts_.finish();
-                      });
-  }
-
-  void insert(ColumnFamily& family, const RecordRef& record) {
-    family.buffer->insert(family, record, hashed_key(family.comparator(), record.key).hash, puts_);
-  }
-
-  Result<> start(WriteBuffer& buffer, ReplayedWal replayed) {
-    if (db_.options.read_only) return {};
-    return buffer.wal().start(std::move(replayed));
+    db_.may_lack_commits = log.is_cut_off || has_gap;
+    return options.read_only ? Result<>() : db_.buffer.wal().start(std::move(log));
   }
 
   DbInner& db_;
   const Manifest& manifest_;
   std::vector<ColumnFamily*> families_;
-  PutBatch puts_;
   uint64_t last_seq_;
-  bool found_gap_ = false;  // a family's own log has many, where others were written
 };
 
 Result<std::shared_ptr<DbInner>> try_to_recover(Options options) {
   std::unique_ptr<File> lock_file = TRY(lock_directory(options));
   std::shared_ptr<TableStore> store = TRY(TableStore::open(options));
   const Manifest manifest = TRY(Manifest::load(*options.file_system, options.path));
-  TRY(check_layout(manifest, options));
   auto db = std::make_shared<DbInner>(std::move(options), std::move(lock_file), std::move(store));
   TRY(Recovery(*db, manifest).run());
   return db;

@@ -14,19 +14,15 @@ bool is_live(bool tombstone, int64_t expiry, const Clock& clock) {
 
 Result<std::optional<ByteView>> FamilyView::find(const LookupKey& key, uint64_t seq,
                                                  const Clock& clock, Bytes& buffer) const {
-  std::optional<RecordRef> buffered;
   for (const auto& memtable : memtables) {
-    if ((buffered = memtable->get(key, seq))) break;
+    const std::optional<RecordRef> version = memtable->get(key, seq);
+    if (!version) continue;
+    if (!is_live(version->tombstone, version->expiry, clock)) return std::nullopt;
+    return version->value;
   }
-  // After a crash a memtable can hold replayed versions that are older than those in the tables.
-  if (const uint64_t above = buffered ? buffered->seq : 0; levels->max_seq() > above) {
-    if (const std::optional<KeyVersion> stored = TRY(levels->get(key, seq, above, buffer))) {
-      if (!is_live(stored->tombstone, stored->expiry, clock)) return std::nullopt;
-      return ByteView(buffer);
-    }
-  }
-  if (!buffered || !is_live(buffered->tombstone, buffered->expiry, clock)) return std::nullopt;
-  return buffered->value;
+  const std::optional<KeyVersion> version = TRY(levels->get(key, seq, buffer));
+  if (!version || !is_live(version->tombstone, version->expiry, clock)) return std::nullopt;
+  return ByteView(buffer);
 }
 
 Result<bool> FamilyView::written_after(const LookupKey& key, uint64_t seq) const {

@@ -1,5 +1,4 @@
-// Memtables together with the write-ahead log that holds their records. The unified layout has one
-// buffer for all families, the per-family layout one for each; nothing else tells the two apart.
+// The memtables of all families, together with the write-ahead log that holds their records.
 //
 // Where nothing else is said, the caller holds the commit lock, or is still opening the database.
 
@@ -13,7 +12,6 @@
 #include <string>
 #include <vector>
 
-#include "rivize/config.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/engine/record_set.h"
 #include "rivize/engine/view.h"
@@ -24,7 +22,7 @@
 
 namespace kelbrant::rivize {
 
-// In the unified log each key starts with the id of its family.
+// In the log each key starts with the id of its family.
 inline constexpr size_t kFamilyIdSize = sizeof(uint64_t);
 
 // The memtables that one rotation froze, and the log files that hold their records.
@@ -34,7 +32,6 @@ struct Generation {
     std::shared_ptr<const Memtable> memtable;
   };
 
-  WriteBuffer* buffer = nullptr;
   std::vector<Frozen> memtables;
   std::vector<std::string> logs;  // oldest first
   uint64_t last_seq = 0;          // they hold nothing above it
@@ -42,15 +39,12 @@ struct Generation {
 
 class WriteBuffer {
  public:
-  // The buffer of all families, and that of one.
   WriteBuffer(LogContext& context, const Options& options);
-  WriteBuffer(LogContext& context, const TableSpace& space);
 
   Wal& wal() { return wal_; }
 
-  // Builds a frame of the writes that belong to this buffer; the commit's first has `first_seq`.
+  // Builds the frame of a commit, whose first write has `first_seq`.
   void stage(std::span<const FamilyRecord> writes, uint64_t first_seq);
-  bool has_staged() const { return !staged_.empty(); }
   Result<> write_staged() { return wal_.append(staged_); }
   Result<> defer_staged() { return wal_.defer(staged_); }
   void clear_staged();
@@ -60,7 +54,7 @@ class WriteBuffer {
               const std::optional<Memtable::Place>& place = {});
 
   bool is_full() const { return buffered_bytes_ >= write_buffer_size_; }
-  bool needs_flush() const { return !written_.empty() || wal_.has_earlier_files(); }
+  bool needs_flush() const { return !written_.empty() || wal_.earlier_files() > 0; }
 
   // Starts a new log file and new memtables. After a failure the memtables stay.
   Result<Generation> rotate(CurrentView& view);
@@ -74,7 +68,6 @@ class WriteBuffer {
   void note_flushed() { --unflushed_; }
 
  private:
-  const bool unified_;
   const uint64_t write_buffer_size_;
   const uint64_t max_unflushed_;
   std::atomic<uint64_t> unflushed_ = 0;

@@ -44,14 +44,15 @@ class Levels {
 
   std::shared_ptr<const Levels> with(const LevelEdit& edit) const;
 
-  // The key's newest version with a sequence in (`above`, `snapshot`]. Unless that is a tombstone,
-  // its value is left in `value`. Tables with nothing newer than `above` are not touched.
-  Result<std::optional<KeyVersion>> get(const LookupKey& key, uint64_t snapshot, uint64_t above,
+  // The key's newest version up to the snapshot. Unless that is a tombstone, its value is left in
+  // `value`.
+  Result<std::optional<KeyVersion>> get(const LookupKey& key, uint64_t snapshot,
                                         Bytes& value) const {
-    return find(key, snapshot, above, &value);
+    return find(key, snapshot, 0, &value);
   }
 
   // The sequence of the key's newest version, of whatever kind, if it is above `above`; else 0.
+  // Tables with nothing newer are not touched.
   Result<uint64_t> newest_seq(const LookupKey& key, uint64_t above) const;
 
   // Prefetches what `get` will read for these keys, if it is in the block cache.

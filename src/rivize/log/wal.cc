@@ -18,10 +18,16 @@ constexpr uint64_t kHighestNumber = std::numeric_limits<uint64_t>::max() / 2;
 // More bytes than this are not deferred, as the copy would cost more than it saves.
 constexpr size_t kMostDeferred = 64 << 10;
 
-std::optional<uint64_t> number_in(std::string_view file_name, std::string_view prefix) {
-  constexpr std::string_view kEnding = ".log";
-  if (!file_name.starts_with(prefix) || !file_name.ends_with(kEnding)) return std::nullopt;
-  file_name.remove_prefix(prefix.size());
+constexpr std::string_view kPrefix = "unified-wal-";
+constexpr std::string_view kEnding = ".log";
+
+std::string path_of(const std::string& dir, uint64_t number) {
+  return fmt::format("{}/{}{}{}", dir, kPrefix, number, kEnding);
+}
+
+std::optional<uint64_t> number_in(std::string_view file_name) {
+  if (!file_name.starts_with(kPrefix) || !file_name.ends_with(kEnding)) return std::nullopt;
+  file_name.remove_prefix(kPrefix.size());
   file_name.remove_suffix(kEnding.size());
   return parse_decimal(file_name);
 }
@@ -44,15 +50,11 @@ Result<> write_again(FileSystem& file_system, const std::string& path, uint64_t 
 
 }  // namespace
 
-std::string WalName::path(uint64_t number) const {
-  return fmt::format("{}/{}{}.log", dir, prefix, number);
-}
-
-Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, bool make_durable,
+Result<ReplayedWal> replay_wal(FileSystem& file_system, const std::string& dir, bool make_durable,
                                FrameVisitor visit) {
   std::set<uint64_t> numbers;
-  for (const std::string& file_name : TRY(file_system.list(name.dir))) {
-    if (const auto number = number_in(file_name, name.prefix)) numbers.insert(*number);
+  for (const std::string& file_name : TRY(file_system.list(dir))) {
+    if (const auto number = number_in(file_name)) numbers.insert(*number);
   }
   ReplayedWal replayed;
   std::string newest_path;  // of those that hold frames
@@ -61,7 +63,7 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
     if (number > kHighestNumber) {
       return fail(Error(Error::Kind::kCorruption, "log number out of range"));
     }
-    const std::string& path = replayed.paths.emplace_back(name.path(number));
+    const std::string& path = replayed.paths.emplace_back(path_of(dir, number));
     const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kRead));
     const FramesRead frames = TRY(read_frames(*file, visit));
     replayed.is_cut_off |= frames.is_cut_off;
@@ -77,14 +79,8 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
   return replayed;
 }
 
-Result<> remove_wal_file(LogContext& context, const std::string& path) {
-  const IoResult<> removed = context.file_system.remove(path);
-  if (!removed && !removed.error().is_not_found()) return fail(removed.error());
-  return context.sync_dir(parent_dir(path));
-}
-
-Wal::Wal(LogContext& context, WalName name, SyncMode mode, std::chrono::microseconds interval)
-    : context_(context), name_(std::move(name)), mode_(mode), interval_(interval) {}
+Wal::Wal(LogContext& context, std::string dir, SyncMode mode, std::chrono::microseconds interval)
+    : context_(context), dir_(std::move(dir)), mode_(mode), interval_(interval) {}
 
 Result<> Wal::start(ReplayedWal earlier) {
   paths_ = std::move(earlier.paths);
@@ -136,11 +132,11 @@ void Wal::close() {
 }
 
 Result<std::shared_ptr<LogFile>> Wal::create_next() {
-  return LogFile::create(context_, name_.path(next_number_), mode_);
+  return LogFile::create(context_, path_of(dir_, next_number_), mode_);
 }
 
 void Wal::go_on_in(std::shared_ptr<LogFile> file) {
-  paths_.push_back(name_.path(next_number_++));
+  paths_.push_back(path_of(dir_, next_number_++));
   file_ = std::move(file);
   if (syncer_) syncer_->watch(file_);
 }

@@ -60,15 +60,11 @@ void Memtable::draw_from(const std::shared_ptr<Arena>& source) {
 
 void Memtable::put(const RecordRef& record, uint64_t hash, const SkipList::Path* path) {
   KeyNode* node = index_.find({record.key, hash});
-  const Version* older = node == nullptr ? nullptr : node->newest();
-  if (older != nullptr && older->seq > record.seq) return;
-  if (older != nullptr && older->seq == record.seq) older = older->older;
-
   const bool respelled = node != nullptr && !comparator_.is_hashable() && node->key() != record.key;
   const ByteView spelling = respelled ? record.key : ByteView();
   char* const start = versions_.allocate(sizeof(Version) + record.value.size() + spelling.size());
   Version* const version =
-      new (start) Version{.older = older,
+      new (start) Version{.older = node == nullptr ? nullptr : node->newest(),
                           .seq = record.seq,
                           .expiry = record.expiry,
                           .value_size = record.value.size(),
@@ -86,7 +82,7 @@ void Memtable::put(const RecordRef& record, uint64_t hash, const SkipList::Path*
   }
   version->owner = node;
   latest_put_.store(version, std::memory_order_release);
-  if (record.seq > max_seq()) max_seq_.store(record.seq, std::memory_order_relaxed);
+  max_seq_.store(record.seq, std::memory_order_relaxed);
 }
 
 std::optional<RecordRef> Memtable::get(const LookupKey& key, uint64_t seq) const {

@@ -36,8 +36,7 @@ class Memtable {
   // For memtables that are filled by one writer and dropped together: see `Arena::draw_from`.
   void draw_from(const std::shared_ptr<Arena>& source);
 
-  // Copies the record; `hash` is that of `hashed_key`. A record older than its key's newest is
-  // ignored: only replay brings those, and then there are no readers yet.
+  // Copies the record, whose sequence is above all others; `hash` is that of `hashed_key`.
   void put(const RecordRef& record, uint64_t hash) { put(record, hash, nullptr); }
 
   // The key's newest version at or below the sequence.
@@ -50,7 +49,7 @@ class Memtable {
   Result<> for_each(uint64_t oldest_snapshot, FunctionRef<Result<>(const RecordRef&)> visit) const;
 
   // Visits the key of each put with a sequence in (`above`, `through`], the latest first, without
-  // walking older ones. Puts after `above` must have come in the order of their sequences.
+  // walking older ones.
   void for_each_put(uint64_t above, uint64_t through, FunctionRef<void(ByteView key)> visit) const;
 
   uint64_t max_seq() const { return max_seq_.load(std::memory_order_relaxed); }

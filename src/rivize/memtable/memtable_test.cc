@@ -25,7 +25,7 @@ std::string versions_for(const Memtable& memtable, uint64_t oldest_snapshot) {
 TEST(Memtable, AFlushGetsTheVersionsThatSomebodyCanStillSee) {
   Memtable memtable({});
   for (const RecordRef& record : std::initializer_list<RecordRef>{
-           {"k", "a", 3}, {"k", "b", 5}, {"", "c", 6}, {"k", "twice", 9}, {"k", "d", 9}}) {
+           {"k", "a", 3}, {"k", "b", 5}, {"", "c", 6}, {"k", "d", 9}}) {
     memtable.put(record, xxh3(record.key));
   }
   EXPECT_EQ(versions_for(memtable, 0), "@6=c k@9=d k@5=b k@3=a ");

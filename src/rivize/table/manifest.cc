@@ -95,33 +95,27 @@ void read(ByteReader& in, CfManifest& family) {
 
 // Called if there is no MANIFEST. Tables or logs then mean that it has been lost, and opening the
 // directory as a new database would overwrite or delete them.
-Result<> check_holds_no_rows(FileSystem& file_system, const std::string& root,
-                             const std::string& dir) {
+Result<> check_holds_no_rows(FileSystem& file_system, const std::string& dir) {
   const auto refuse = [&](std::string_view what) {
     return fail(
-        Error(Error::Kind::kCorruption, fmt::format("{} holds {} but no MANIFEST", root, what)));
+        Error(Error::Kind::kCorruption, fmt::format("{} holds {} but no MANIFEST", dir, what)));
   };
   const auto names = file_system.list(dir);
   if (!names && names.error().is_not_found()) return {};
-  bool holds_logs = false;
   for (const std::string& name : TRY(names)) {
     const std::string path = dir + '/' + name;
-    if (dir != root && table_id_of(name)) return refuse("tables");
-    if (name.starts_with(kFamilyDirPrefix) && TRY(file_system.stat(path)).is_directory) {
-      TRY(check_holds_no_rows(file_system, root, path));
-    } else if (name.starts_with(dir == root ? "unified-wal-" : "wal-")) {
-      holds_logs |= TRY(file_system.stat(path)).size != 0;
+    if (name.starts_with(kFamilyDirPrefix)) {
+      for (const std::string& file : TRY(file_system.list(path))) {
+        if (table_id_of(file)) return refuse("tables");
+      }
+    } else if (name.starts_with("unified-wal-") && TRY(file_system.stat(path)).size != 0) {
+      return refuse("logs");
     }
   }
-  if (holds_logs) return refuse("logs");
   return {};
 }
 
 }  // namespace
-
-std::string_view wal_layout_name(WalLayout layout) {
-  return layout == WalLayout::kUnified ? "Unified" : "PerColumnFamily";
-}
 
 Bytes Manifest::encode() const {
   Bytes out;
@@ -129,7 +123,6 @@ Bytes Manifest::encode() const {
   append_le(out, kStoreFormat);
   append_le(out, next_file);
   append_le(out, last_seq);
-  append_le(out, static_cast<uint8_t>(wal_layout));
   append_varint(out, column_families.size());
   for (const CfManifest& family : column_families) write(out, family);
   append_le(out, crc32(out));
@@ -149,8 +142,6 @@ Result<Manifest> Manifest::decode(ByteView bytes) {
   Manifest manifest;
   manifest.next_file = in.fixed<uint64_t>();
   manifest.last_seq = in.fixed<uint64_t>();
-  manifest.wal_layout = static_cast<WalLayout>(in.fixed<uint8_t>());
-  if (manifest.wal_layout > WalLayout::kUnified) return corrupt();
   for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) {
     read(in, manifest.column_families.emplace_back());
   }
@@ -165,7 +156,7 @@ Result<Manifest> Manifest::load(FileSystem& file_system, const std::string& dir)
     return fail(Error(Error::Kind::kCorruption, bytes.error().message()));
   }
   if (!bytes.error().is_not_found()) return fail(bytes.error());
-  TRY(check_holds_no_rows(file_system, dir, dir));
+  TRY(check_holds_no_rows(file_system, dir));
   return Manifest{};
 }
 

@@ -7,7 +7,6 @@
 #include <cstdint>
 #include <optional>
 #include <string>
-#include <string_view>
 #include <vector>
 
 #include "base/bytes.h"
@@ -20,11 +19,6 @@ namespace kelbrant::rivize {
 // rooms above it store. Whoever writes what older programs would misread raises it
 // (docs/contributing.md). Those below 4 were never released.
 inline constexpr uint32_t kStoreFormat = 4;
-
-enum class WalLayout : uint8_t { kPerColumnFamily = 0, kUnified = 1 };
-
-// "PerColumnFamily" or "Unified".
-std::string_view wal_layout_name(WalLayout layout);
 
 // The record of one table.
 struct SstMeta {
@@ -57,7 +51,6 @@ struct Manifest {
   std::vector<CfManifest> column_families;
   uint64_t next_file = 1;
   uint64_t last_seq = 0;
-  WalLayout wal_layout = WalLayout::kPerColumnFamily;
 
   Bytes encode() const;
   // `InvalidDb` if it is of another format, `Corruption` if it is damaged.

@@ -18,17 +18,16 @@ Bytes sealed(Bytes body) {
 Manifest full_manifest() {
   const SstMeta plain{1, 0, 300, 4, 5, 6, 7, "a", "z"};
   const SstMeta placed{2, 3, 1, 0, 9, 1361, 0, "", "\xff", "old", "cold", 1'700'000'000};
-  return {{{"a", "settings", {plain, placed}}, {"é", "", {}}}, 3, 9, WalLayout::kUnified};
+  return {{{"a", "settings", {plain, placed}}, {"é", "", {}}}, 3, 9};
 }
 
 TEST(Manifest, HasItsKnownBytes) {
   const SstMeta on_a_tier{1, 2, 3, 4, 5, 6, 7, "a", "z", {}, "t"};
   const std::pair<Manifest, Bytes> cases[] = {
-      {{.wal_layout = WalLayout::kUnified}, sealed(hex_bytes(kHeader + "01 00"))},
-      {{}, sealed(hex_bytes(kHeader + "00 00"))},
-      {{{{"a", "c", {}}}}, sealed(hex_bytes(kHeader + "00 01 0161 0163 00"))},
+      {{}, sealed(hex_bytes(kHeader + "00"))},
+      {{{{"a", "c", {}}}}, sealed(hex_bytes(kHeader + "01 0161 0163 00"))},
       {{{{"a", "c", {on_a_tier}}}},
-       sealed(hex_bytes(kHeader + "00 01 0161 0163 01 01020304050607 0161 017a 00 010174 00"))},
+       sealed(hex_bytes(kHeader + "01 0161 0163 01 01020304050607 0161 017a 00 010174 00"))},
   };
   for (const auto& [manifest, bytes] : cases) {
     EXPECT_EQ(manifest.encode(), bytes);
@@ -55,14 +54,13 @@ TEST(Manifest, AnyDamageIsRefused) {
 
 TEST(Manifest, ForgedContentIsRefused) {
   const std::string cases[] = {
-      kHeader + "00",                                                      // no count
-      "464d4b56 0400",                                                     // cut off
-      kHeader + "02 00",                                                   // an unknown layout
-      kHeader + "00 ffffffffffffffff7f",                                   // endless families
-      kHeader + "00 01 0161 00 ffffffffffffffff7f",                        // endless tables
-      kHeader + "00 01 01ff 00 00",                                        // a name that is no text
-      kHeader + "00 01 0161 00 01 01 ffffffff0f 0000000000 00 00 000000",  // an absurd level
-      kHeader + "00 00 00",                                                // more than that
+      kHeader,                                                          // no count
+      "464d4b56 0400",                                                  // cut off
+      kHeader + "ffffffffffffffff7f",                                   // endless families
+      kHeader + "01 0161 00 ffffffffffffffff7f",                        // endless tables
+      kHeader + "01 01ff 00 00",                                        // a name that is no text
+      kHeader + "01 0161 00 01 01 ffffffff0f 0000000000 00 00 000000",  // an absurd level
+      kHeader + "00 00",                                                // more than that
   };
   for (const std::string& digits : cases) {
     EXPECT_EQ(error_text(Manifest::decode(sealed(hex_bytes(digits)))), kCorrupt) << digits;

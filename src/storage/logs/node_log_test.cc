@@ -33,7 +33,7 @@ class NodeLogTest : public testing::Test {
   std::vector<std::string> stored_rows(std::string_view family) {
     log_.reset();
     const rivize::DB db =
-        must(rivize::DB::open(unified_options("log", rivize::SyncMode::kNone, 0, disk_)));
+        must(rivize::DB::open(database_options("log", rivize::SyncMode::kNone, 0, disk_)));
     std::vector<std::string> rows;
     must(scan(
         db.begin().new_iterator(*db.get_column_family(family)),

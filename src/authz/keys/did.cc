@@ -8,14 +8,15 @@
 
 #include <fmt/format.h>
 
+#include "authz/invalid.h"
 #include "base/env.h"
 
 namespace kelbrant::authz {
 namespace {
 
-constexpr std::string_view kUnknownMethod = "unknown DID method";
-constexpr std::string_view kInvalidIdSegment = "invalid did:kelbrant id segment";
-constexpr std::string_view kInvalidDidKey = "invalid did:key value";
+constexpr const char* kUnknownMethod = "unknown DID method";
+constexpr const char* kInvalidIdSegment = "invalid did:kelbrant id segment";
+constexpr const char* kInvalidDidKey = "invalid did:key value";
 
 constexpr std::string_view kGroupPrefix = "did:kelbrant:group:";
 constexpr std::string_view kContentPrefix = "did:kelbrant:content:";
@@ -61,10 +62,6 @@ std::optional<TaggedKey> from_base58(std::string_view text) {
     if (carry != 0) return std::nullopt;
   }
   return bytes;
-}
-
-std::unexpected<Error> invalid(std::string_view problem) {
-  return fail(Error(Error::kInvalidArgument, std::string(problem)));
 }
 
 }  // namespace

@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 #include <unicode/uchar.h>
 
+#include "authz/invalid.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 
@@ -26,15 +27,11 @@ bool has_upper_case(std::string_view text) {
 }  // namespace
 
 Result<Command> Command::parse(std::string_view text) {
-  if (!text.starts_with('/'))
-    return fail(Error(Error::kInvalidArgument, "command must begin with a slash"));
+  if (!text.starts_with('/')) return invalid("command must begin with a slash");
   if (text == kRoot) return Command(text);
-  if (text.ends_with('/'))
-    return fail(Error(Error::kInvalidArgument, "command must not have a trailing slash"));
-  if (has_upper_case(text))
-    return fail(Error(Error::kInvalidArgument, "command must be lowercase"));
-  if (text.contains("//"))
-    return fail(Error(Error::kInvalidArgument, "command segments must not be empty."));
+  if (text.ends_with('/')) return invalid("command must not have a trailing slash");
+  if (has_upper_case(text)) return invalid("command must be lowercase");
+  if (text.contains("//")) return invalid("command segments must not be empty.");
   return Command(text);
 }
 

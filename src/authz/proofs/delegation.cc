@@ -4,6 +4,8 @@
 
 #include <openssl/sha.h>
 
+#include "authz/invalid.h"
+
 namespace kelbrant::authz {
 namespace {
 
@@ -34,8 +36,7 @@ Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audie
 
 Result<EncodedDelegation> EncodedDelegation::decode(ByteView bytes) {
   Envelope envelope = TRY(Envelope::decode(bytes));
-  if (!envelope.is_sealed_as(kTag))
-    return fail(Error(Error::kInvalidArgument, "this is not a UCAN delegation"));
+  if (!envelope.is_sealed_as(kTag)) return invalid("this is not a UCAN delegation");
   const FieldReader fields(envelope.fields);
   const KelbrantDid audience = TRY(fields.did("aud"));
   // A null `sub` means all subjects. A missing one is an error, and must not pass for null.

@@ -5,6 +5,8 @@
 
 #include <fmt/format.h>
 
+#include "authz/invalid.h"
+
 namespace kelbrant::authz {
 namespace {
 
@@ -12,10 +14,6 @@ constexpr std::string_view kHeaderKey = "h";
 
 // Version 1 of a signature header: Ed25519 over SHA-512, of DAG-CBOR.
 constexpr std::string_view kHeader("\x34\x01\xed\x01\xed\x01\x13\x71", 8);
-
-std::unexpected<Error> malformed(std::string message) {
-  return fail(Error(Error::kInvalidArgument, std::move(message)));
-}
 
 }  // namespace
 
@@ -26,29 +24,29 @@ Error wrong_signature() {
 Result<Envelope> Envelope::decode(ByteView bytes) {
   const Cbor whole = TRY(Cbor::decode(bytes));
   const auto* parts = whole.get_if<Cbor::List>();
-  if (!parts) return malformed("envelope is not a 2-element array");
+  if (!parts) return invalid("envelope is not a 2-element array");
   if (parts->size() != 2) {
-    return malformed(fmt::format("envelope array has {} elements, expected 2", parts->size()));
+    return invalid(fmt::format("envelope array has {} elements, expected 2", parts->size()));
   }
   const auto* signature = (*parts)[0].get_if<Cbor::ByteString>();
-  if (!signature) return malformed("signature is not a byte string");
+  if (!signature) return invalid("signature is not a byte string");
   if (signature->bytes.size() != sizeof(Ed25519Signature)) {
-    return malformed("signature is not 64 bytes");
+    return invalid("signature is not 64 bytes");
   }
   const auto* content = (*parts)[1].get_if<Cbor::Map>();
-  if (!content) return malformed("envelope payload is not a map");
+  if (!content) return invalid("envelope payload is not a map");
   const Cbor::Entry* payload = nullptr;
   for (const Cbor::Entry& entry : content->entries()) {
     if (entry.first != kHeaderKey && (!payload || entry.first < payload->first)) payload = &entry;
   }
-  if (!payload) return malformed("envelope carries no payload entry");
+  if (!payload) return invalid("envelope carries no payload entry");
   const auto* fields = payload->second.get_if<Cbor::Map>();
-  if (!fields) return malformed("payload is not a map");
+  if (!fields) return invalid("payload is not a map");
   const Cbor* const issuer = fields->find("iss");
   const auto* issuer_text = issuer ? issuer->get_if<std::string>() : nullptr;
-  if (!issuer_text) return malformed("payload has no string `iss`");
+  if (!issuer_text) return invalid("payload has no string `iss`");
   const auto did = KelbrantDid::parse(*issuer_text);
-  if (!did) return malformed("iss is not a valid kelbrant DID");
+  if (!did) return invalid("iss is not a valid kelbrant DID");
 
   const Cbor* const header = content->find(kHeaderKey);
   const auto* header_bytes = header ? header->get_if<Cbor::ByteString>() : nullptr;
@@ -94,7 +92,7 @@ const Cbor* FieldReader::find(std::string_view name) const {
 
 Result<KelbrantDid> FieldReader::did(std::string_view name) const {
   const auto did = KelbrantDid::parse(*TRY(require<std::string>(name)));
-  if (!did) return malformed(fmt::format("`{}`: {}", name, did.error().message()));
+  if (!did) return invalid(fmt::format("`{}`: {}", name, did.error().message()));
   return *did;
 }
 

@@ -4,6 +4,8 @@
 
 #include <fmt/format.h>
 
+#include "authz/invalid.h"
+
 namespace kelbrant::authz {
 
 Result<Invocation> Invocation::decode(ByteView bytes) {
@@ -17,13 +19,12 @@ Result<Invocation> Invocation::from_envelope(const Envelope& envelope) {
   Command command = TRY(Command::parse(*TRY(fields.require<std::string>("cmd"))));
   const Cbor::List& links = *TRY(fields.require<Cbor::List>("prf"));
   if (links.size() > kMaxProofs) {
-    return fail(
-        Error(Error::kInvalidArgument, fmt::format("`prf` has more than {} links", kMaxProofs)));
+    return invalid(fmt::format("`prf` has more than {} links", kMaxProofs));
   }
   std::vector<Cid> proofs;
   for (const Cbor& link : links) {
     const auto* cid = link.get_if<Cid>();
-    if (!cid) return fail(Error(Error::kInvalidArgument, "`prf` holds something other than links"));
+    if (!cid) return invalid("`prf` holds something other than links");
     proofs.push_back(*cid);
   }
   TRY(fields.optional<Cid>("cause"));

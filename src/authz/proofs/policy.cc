@@ -10,6 +10,7 @@
 
 #include <fmt/format.h>
 
+#include "authz/invalid.h"
 #include "base/text/text.h"
 
 namespace kelbrant::authz {
@@ -20,10 +21,6 @@ using Kind = Statement::Kind;
 // Indexed by `Statement::Kind`.
 constexpr std::array<std::string_view, 12> kOperators = {
     "==", "!=", ">", ">=", "<", "<=", "like", "and", "or", "not", "all", "any"};
-
-std::unexpected<Error> error(std::string message) {
-  return fail(Error(Error::kInvalidArgument, std::move(message)));
-}
 
 // --- Selectors as text ---
 
@@ -59,7 +56,7 @@ class SelectorParser {
 
  private:
   std::unexpected<Error> invalid() const {
-    return error(fmt::format("invalid selector {}", quoted_text(text_)));
+    return authz::invalid(fmt::format("invalid selector {}", quoted_text(text_)));
   }
 
   bool take(char c) {
@@ -125,7 +122,7 @@ Result<std::optional<std::partial_ordering>> compare_numbers(const Cbor& a, cons
   if (a_float && b_float) return *a_float <=> *b_float;
   if (!(a_int && b_float) && !(a_float && b_int)) return std::nullopt;
   const double number = a_float ? *a_float : *b_float;
-  if (std::trunc(number) != number) return error("cannot convert non-whole float to int");
+  if (std::trunc(number) != number) return invalid("cannot convert non-whole float to int");
   // Clamped so that the conversion cannot overflow. No CBOR integer is beyond these bounds.
   const auto whole = static_cast<Cbor::Integer>(std::clamp(number, -0x1p100, 0x1p100));
   return a_int ? *a_int <=> whole : whole <=> *b_int;
@@ -201,7 +198,7 @@ class Evaluation {
 
   Result<> spend(size_t work) {
     work_ += work;
-    if (work_ > kMaxWork) return error("the policy takes too long to check");
+    if (work_ > kMaxWork) return invalid("the policy takes too long to check");
     return {};
   }
 
@@ -254,8 +251,8 @@ class Evaluation {
       const Cbor* const next =
           TRY(std::visit([&](const auto& what) { return take(*at, what); }, step.what));
       if (next == nullptr && !step.is_optional) {
-        return error(fmt::format("Selector {} encountered runtime error: there is no such value",
-                                 selector.text));
+        return invalid(fmt::format("Selector {} encountered runtime error: there is no such value",
+                                   selector.text));
       }
       at = next ? next : &kNull;
     }
@@ -342,14 +339,14 @@ Statement Statement::any_of(std::vector<Statement> statements) {
 Result<Statement> Statement::from_cbor(const Cbor& cbor) {
   const auto* parts = cbor.get_if<Cbor::List>();
   const auto* name = parts && !parts->empty() ? parts->front().get_if<std::string>() : nullptr;
-  if (!name) return error("a statement is not a list that begins with an operator");
+  if (!name) return invalid("a statement is not a list that begins with an operator");
   const auto* const found = std::ranges::find(kOperators, *name);
   if (found == kOperators.end()) {
-    return error(fmt::format("unknown operator {}", quoted_text(*name)));
+    return invalid(fmt::format("unknown operator {}", quoted_text(*name)));
   }
   Statement statement{static_cast<Kind>(found - kOperators.begin()), {}, {}, {}};
   const auto wrong_operands = [&] {
-    return error(fmt::format("wrong operands of {}", quoted_text(*name)));
+    return invalid(fmt::format("wrong operands of {}", quoted_text(*name)));
   };
   switch (statement.kind) {
     case Kind::kAnd:
@@ -413,7 +410,7 @@ Cbor Statement::to_cbor() const {
 
 Result<Policy> policy_from_cbor(const Cbor& cbor) {
   const auto* list = cbor.get_if<Cbor::List>();
-  if (!list) return error("the policy is not a list");
+  if (!list) return invalid("the policy is not a list");
   Policy policy;
   for (const Cbor& statement : *list) policy.push_back(TRY(Statement::from_cbor(statement)));
   return policy;
@@ -429,7 +426,7 @@ Result<> check_policy(const Policy& policy, const Cbor& arguments) {
   Evaluation evaluation;
   for (const Statement& statement : policy) {
     if (!TRY(evaluation.holds(statement, arguments))) {
-      return error(fmt::format("predicate failed: {}", statement.to_cbor().debug_text()));
+      return invalid(fmt::format("predicate failed: {}", statement.to_cbor().debug_text()));
     }
   }
   return {};

@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "authz/invalid.h"
 #include "authz/keys/did.h"
 #include "authz/proofs/command.h"
 #include "authz/proofs/envelope.h"
@@ -26,7 +27,7 @@ Result<PublicationClaims> verify_publication_attestation(ByteView attestation,
                                                          uint64_t now_s) {
   const Envelope envelope = TRY(Envelope::decode(attestation));
   if (!envelope.is_sealed_as(kTag)) {
-    return fail(Error(Error::kInvalidArgument, "this is not a UCAN invocation"));
+    return invalid("this is not a UCAN invocation");
   }
   const FieldReader fields(envelope.fields);
   const KelbrantDid subject = TRY(fields.did("sub"));
@@ -40,27 +41,27 @@ Result<PublicationClaims> verify_publication_attestation(ByteView attestation,
   const auto* const expiry = TRY(fields.optional<Cbor::Integer>("exp"));
   if (expiry && *expiry < 0) return fail(FieldReader::wrong("exp"));
 
-  if (!envelope.issuer.key()) return fail(Error(Error::kInvalidArgument, "the issuer has no key"));
+  if (!envelope.issuer.key()) return invalid("the issuer has no key");
   if (!envelope.is_signed(*envelope.issuer.key())) {
-    return fail(Error(Error::kInvalidArgument, "the issuer has not signed this"));
+    return invalid("the issuer has not signed this");
   }
   if (subject != envelope.issuer) {
-    return fail(Error(Error::kInvalidArgument, "the subject is not the issuer"));
+    return invalid("the subject is not the issuer");
   }
   if (audience != envelope.issuer) {
-    return fail(Error(Error::kInvalidArgument, "the audience is not the issuer"));
+    return invalid("the audience is not the issuer");
   }
   if (command != Command::of("/radizezur/publish")) {
-    return fail(Error(Error::kInvalidArgument, "the command is not /radizezur/publish"));
+    return invalid("the command is not /radizezur/publish");
   }
   if (*arguments != canonical_arguments(binding)) {
-    return fail(Error(Error::kInvalidArgument, "this was signed for another pack"));
+    return invalid("this was signed for another pack");
   }
   if (!proofs->empty() || cause || (metadata && !metadata->entries().empty())) {
-    return fail(Error(Error::kInvalidArgument, "an attestation has no proofs, cause or metadata"));
+    return invalid("an attestation has no proofs, cause or metadata");
   }
   if (expiry && *expiry > kMaxSeconds) {
-    return fail(Error(Error::kInvalidArgument, "the expiry is out of range"));
+    return invalid("the expiry is out of range");
   }
   return PublicationClaims{.issuer = envelope.issuer.to_text(),
                            .binding = binding,

@@ -346,6 +346,16 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
   EXPECT_EQ(refusal({further}), kNoError);  // it is there already
   const Bytes late = Grant{.from = kAgent, .to = kStranger, .nonce = {1}}.sign();
   EXPECT_THAT(refusal({late}), HasSubstr("no chain leads to it"));
+
+  // What nobody can use any more does not stay, but comes back with a new grant.
+  must(kept.tidy());
+  for (const Bytes& unused : {root, leaf, further}) {
+    EXPECT_EQ(kept.find(delegation_cid(unused).to_bytes()), std::nullopt);
+  }
+  const Bytes renewed = Grant{.from = kCustodian, .to = kOperator, .nonce = {1}}.sign();
+  EXPECT_EQ(refusal({further, leaf, renewed}), kNoError);
+  must(kept.tidy());
+  EXPECT_EQ(kept.find(delegation_cid(further).to_bytes()), further);
 }
 
 TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {

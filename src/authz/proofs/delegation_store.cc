@@ -2,11 +2,11 @@
 
 #include <algorithm>
 #include <limits>
-#include <tuple>
 #include <unordered_map>
 
 #include <fmt/format.h>
 
+#include "authz/invalid.h"
 #include "base/retry.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
@@ -30,8 +30,8 @@ Bytes holder_id(const Ed25519PublicKey& custodian, const Ed25519PublicKey& holde
   return Bytes(as_view(custodian)) += as_view(holder);
 }
 
-Error refusal(size_t position, std::string_view reason) {
-  return {Error::kInvalidArgument, fmt::format("delegation {}: {}", position, reason)};
+std::unexpected<Error> refuse(size_t position, std::string_view reason) {
+  return invalid(fmt::format("delegation {}: {}", position, reason));
 }
 
 }  // namespace
@@ -58,11 +58,11 @@ struct DelegationStore::Standing {
 
 Result<EncodedDelegation> DelegationStore::check(ByteView cid, ByteView envelope) {
   if (envelope.size() > kMaxEnvelopeBytes) {
-    return fail(Error(Error::kInvalidArgument, fmt::format("it has {} bytes, more than {}",
-                                                           envelope.size(), kMaxEnvelopeBytes)));
+    return invalid(
+        fmt::format("it has {} bytes, more than {}", envelope.size(), kMaxEnvelopeBytes));
   }
   if (delegation_cid(envelope).to_bytes() != cid) {
-    return fail(Error(Error::kInvalidArgument, "the CID is not that of the envelope"));
+    return invalid("the CID is not that of the envelope");
   }
   return EncodedDelegation::decode(envelope);
 }
@@ -70,8 +70,7 @@ Result<EncodedDelegation> DelegationStore::check(ByteView cid, ByteView envelope
 // Callers may write the same delegation, or until when one of its holders has a right.
 Result<> DelegationStore::put(std::span<const pb::DelegationEnvelope> delegations) const {
   if (delegations.size() > kMostAtOnce) {
-    return fail(Error(Error::kInvalidArgument,
-                      fmt::format("at most {} delegations can be put at a time", kMostAtOnce)));
+    return invalid(fmt::format("at most {} delegations can be put at a time", kMostAtOnce));
   }
   return retry_conflicts([&] { return try_put(delegations); });
 }
@@ -87,7 +86,7 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
   for (size_t i = 0; i < delegations.size(); ++i) {
     const auto& [cid, envelope] = delegations[i];
     const auto checked = check(cid, envelope);
-    if (!checked) return fail(refusal(i, checked.error().message()));
+    if (!checked) return refuse(i, checked.error().message());
     const Delegation& delegation = checked->delegation;
     links.push_back({envelope, delegation.issuer, delegation.audience, delegation.expires_s});
   }
@@ -136,9 +135,9 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     reached.pop_back();
     Link& link = links[position];
     const uint64_t until = std::min(by.until, link.expires_s.value_or(kNever));
-    if (until < now_s) return fail(refusal(position, "it has expired"));
+    if (until < now_s) return refuse(position, "it has expired");
     const auto verified = verify_envelope(link.envelope, *custodian_);
-    if (!verified) return fail(refusal(position, verified.error().message()));
+    if (!verified) return refuse(position, verified.error().message());
     const Ed25519PublicKey* const holder = link.audience.key();
     link.account = by.account_of(link.audience);
     if (!holder) continue;
@@ -156,17 +155,15 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     waiting.erase(first, last);
   }
   if (waiting.empty()) return {};
-  return fail(
-      refusal(waiting.begin()->second, "no chain leads to it from the cluster's custodian"));
+  return refuse(waiting.begin()->second, "no chain leads to it from the cluster's custodian");
 }
 
+// A delegation without a date goes when its issuer's right does. Otherwise whoever is given a right
+// again and again could pile them up. If the issuer gets a new one, callers put the chain again.
 Result<> DelegationStore::tidy() const {
-  return retry_conflicts([&] { return try_tidy(); });
-}
-
-Result<> DelegationStore::try_tidy() const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
   rivize::ColumnFamily& rows = (*store_)[storage::Cf::kDelegations];
+  const MutexLock lock(mutex_);  // so that the count misses nothing that is put meanwhile
   rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSnapshot);
   Usage usage;
   TRY(storage::scan_prefix(
@@ -176,18 +173,18 @@ Result<> DelegationStore::try_tidy() const {
           const bool is_over = row.size() < sizeof(uint64_t) || load_be<uint64_t>(&row[0]) < now_s;
           return is_over ? txn.remove(rows, key) : rivize::Result<>();
         }
+        const uint64_t size = row.size();
         const auto stored = EncodedDelegation::decode(row);
-        if (!stored || stored->delegation.expires_s.value_or(kNever) < now_s) {
+        if (!stored) return txn.remove(rows, key);
+        const Delegation& delegation = stored->delegation;
+        const Standing by = standing_of(txn, delegation.issuer);
+        if (std::min(by.until, delegation.expires_s.value_or(kNever)) < now_s) {
           return txn.remove(rows, key);
         }
-        const auto& [issuer, audience] =
-            std::tie(stored->delegation.issuer, stored->delegation.audience);
-        const uint64_t size = row.size();
-        usage[custodian_ ? standing_of(txn, issuer).account_of(audience) : Account()] += size;
+        usage[custodian_ ? by.account_of(delegation.audience) : Account()] += size;
         return {};
       }));
   TRY(txn.commit());
-  const MutexLock lock(mutex_);
   usage_ = std::move(usage);
   return {};
 }
@@ -201,7 +198,7 @@ std::optional<Bytes> DelegationStore::find(ByteView cid) const {
 DelegationStore::Standing DelegationStore::standing_of(rivize::Txn& txn,
                                                        const KelbrantDid& issuer) const {
   const Ed25519PublicKey* const key = issuer.key();
-  if (!key || *key == *custodian_) return {.until = kNever};
+  if (!custodian_ || !key || *key == *custodian_) return {.until = kNever};
   const std::optional<Bytes> row = find(txn, holder_id(*custodian_, *key));
   if (!row || row->size() < sizeof(uint64_t)) return {};
   return {.until = load_be<uint64_t>(row->data()), .account = row->substr(sizeof(uint64_t))};

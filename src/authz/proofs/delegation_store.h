@@ -49,7 +49,7 @@ class DelegationStore {
 
   // Removes what has expired, and counts what is left. To be called at the start, and then now and
   // then.
-  Result<> tidy() const;
+  Result<> tidy() const EXCLUDES(mutex_);
 
   // Checks the size, the CID and the form of a delegation, as `put` does, but not its signature.
   static Result<EncodedDelegation> check(ByteView cid, ByteView envelope);
@@ -62,7 +62,6 @@ class DelegationStore {
   using Usage = std::unordered_map<Account, uint64_t>;
 
   Result<> try_put(std::span<const pb::DelegationEnvelope> delegations) const EXCLUDES(mutex_);
-  Result<> try_tidy() const EXCLUDES(mutex_);
   Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
   Standing standing_of(rivize::Txn& txn, const KelbrantDid& issuer) const;
   std::optional<Bytes> find(rivize::Txn& txn, ByteView id) const;

@@ -17,6 +17,7 @@
 #include "base/threads/periodic_thread.h"
 #include "cluster/load_reporter.h"
 #include "meta/control/autobalancer.h"
+#include "meta/control/control_loop.h"
 #include "meta/control/leader_balancer.h"
 #include "meta/control/leadership.h"
 #include "meta/control/membership.h"
@@ -70,12 +71,17 @@ void start_control_loops(Node& node) {
   const auto& host = node.handles.host;
   const auto& meta = node.handles.meta;
   for (const auto& shard : node.shards) node.keep<meta::LeaderHint>(host, meta, shard->shard());
-  node.keep<meta::LeaderBalancing>(node.meta_handle, meta->store);
+  node.keep<PeriodicThread>(
+      "kelbrant-leader-balancer",
+      meta::decide_while_leading<meta::LeaderBalancer>(node.meta_handle, meta->store),
+      "spawn leader balancer thread");
   node.keep<meta::LeadershipRealizer>(host, meta->store);
   for (const raft::GroupId group : host->hosted_groups()) {
     node.keep<meta::MembershipReconciler>(host, meta->store, group);
   }
-  node.keep<meta::Placer>(node.meta_handle, meta->store);
+  node.keep<PeriodicThread>("kelbrant-placer",
+                            meta::decide_while_leading<meta::Placer>(node.meta_handle, meta->store),
+                            "spawn placer thread");
 }
 
 void seed_cluster(Node& node) {
@@ -152,7 +158,10 @@ void start_load_balancing(Node& node) {
         "spawn load reporter thread");
   }
   if (!node.config.cluster.no_auto_balance) {
-    node.keep<meta::Autobalancer>(node.meta_handle, meta->store);
+    node.keep<PeriodicThread>(
+        "kelbrant-autobalancer",
+        meta::decide_while_leading<meta::Balancer>(node.meta_handle, meta->store),
+        "spawn autobalancer thread");
   }
 }
 

@@ -3,32 +3,14 @@
 #include <algorithm>
 #include <compare>
 #include <limits>
-#include <set>
 #include <utility>
 
 #include "base/log.h"
-#include "meta/control/cluster_rows.h"
 
 namespace kelbrant::meta {
 namespace {
 
 bool is_heavier(double a, double b) { return std::strong_order(a, b) > 0; }
-
-// Logs each pair of shards once.
-class UnmovedSlots {
- public:
-  void report(uint32_t from, const pb::AssignSlots& move) {
-    const uint32_t to = move.assignments.front().shard;
-    if (!reported_.emplace(from, to).second) return;
-    log_line(
-        "kelbrant autobalancer: not moving {} slot(s) from shard {} to shard {}: their data would "
-        "stay behind",
-        move.assignments.size(), from, to);
-  }
-
- private:
-  std::set<std::pair<uint32_t, uint32_t>> reported_;
-};
 
 }  // namespace
 
@@ -125,27 +107,21 @@ std::vector<uint32_t> Balancer::moving_slots(const SlotMap& owners, uint32_t sha
   return slots;
 }
 
-Autobalancer::Autobalancer(std::shared_ptr<MetaHandle> group, std::shared_ptr<const Store> store)
-    : thread_(
-          "kelbrant-autobalancer",
-          [group = std::move(group), store = std::move(store), balancer = Balancer(),
-           unmoved = UnmovedSlots()]() mutable {
-            if (!group->is_meta_leader()) {
-              balancer = Balancer();
-              return kControlInterval;
-            }
-            const auto view = read_cluster_load_view(*store);
-            if (!view) return kControlInterval;
-            const auto decision = balancer.decide(*view);
-            if (!decision) return kControlInterval;
-            if (const pb::AssignSlots* const move = decision->cmd.assign_slots()) {
-              const uint32_t from = view->owner_slots.shards[move->assignments.front().slot];
-              unmoved.report(from, *move);
-            } else {
-              (void)group->propose(*decision);
-            }
-            return kControlInterval;
-          },
-          "spawn autobalancer thread") {}
+Result<std::vector<pb::MetaCommand>> Balancer::decide(const Store& store) {
+  const ClusterLoadView view = TRY(read_cluster_load_view(store));
+  const std::optional<pb::MetaCommand> decision = decide(view);
+  if (!decision) return {};
+  const pb::AssignSlots* const move = decision->cmd.assign_slots();
+  if (!move) return std::vector{*decision};
+  const auto& [slot, to] = move->assignments.front();
+  const uint32_t from = view.owner_slots.shards[slot];
+  if (unmoved_.emplace(from, to).second) {
+    log_line(
+        "kelbrant autobalancer: not moving {} slot(s) from shard {} to shard {}: their data would "
+        "stay behind",
+        move->assignments.size(), from, to);
+  }
+  return {};
+}
 
 }  // namespace kelbrant::meta

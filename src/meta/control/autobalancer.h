@@ -7,12 +7,11 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <optional>
+#include <set>
+#include <utility>
 #include <vector>
 
-#include "base/threads/periodic_thread.h"
-#include "meta/meta_handle.h"
 #include "meta/rows.h"
 #include "meta/slot_map.h"
 
@@ -44,6 +43,9 @@ class Balancer {
   // A `SplitShard`, an `AssignSlots` or nothing.
   std::optional<pb::MetaCommand> decide(const ClusterLoadView& view);
 
+  // Only logs an `AssignSlots`, once for each pair of shards.
+  Result<std::vector<pb::MetaCommand>> decide(const Store& store);
+
  private:
   using Loads = std::map<uint32_t, double>;
 
@@ -55,15 +57,7 @@ class Balancer {
   BalancerConfig config_;
   std::map<uint32_t, uint32_t> hot_passes_;
   uint32_t cooldown_ = 0;
-};
-
-// Decides every 2 s while this node leads the meta group.
-class Autobalancer {
- public:
-  Autobalancer(std::shared_ptr<MetaHandle> group, std::shared_ptr<const Store> store);
-
- private:
-  const PeriodicThread thread_;
+  std::set<std::pair<uint32_t, uint32_t>> unmoved_;
 };
 
 }  // namespace kelbrant::meta

@@ -3,6 +3,7 @@
 #include <fmt/format.h>
 
 #include "base/testing/test.h"
+#include "meta/control/control_loop.h"
 #include "meta/testing/test_state.h"
 
 namespace kelbrant::meta {
@@ -74,7 +75,7 @@ TEST(AutobalancerTest, MovesNoSlotAwayFromItsData) {
   }
   const auto rows = state.rows();
   testing::internal::CaptureStderr();
-  Autobalancer(std::make_shared<TestMetaHandle>(state), state.store.shared());  // one pass
+  decide_while_leading<Balancer>(std::make_shared<TestMetaHandle>(state), state.store.shared())();
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "kelbrant autobalancer: not moving 1 slot(s) from shard 1 to shard 2: their data would "
             "stay behind\n");

@@ -1,20 +1,14 @@
-// What the control loops have in common: how often they look, and what they read of the meta
-// group's state.
+// What the control loops read of the meta group's state.
 
 #pragma once
 
 #include <algorithm>
-#include <chrono>
 #include <cstdint>
 #include <vector>
 
 #include "meta/rows.h"
-#include "settings/catalog.h"
 
 namespace kelbrant::meta {
-
-inline constexpr std::chrono::milliseconds kControlInterval(
-    settings::constant("server.balancer.interval_ms"));
 
 // Whether the initial placement of a new cluster is stored. Before that, a loop would take nodes
 // for gone that are only not listed yet. Fails while a snapshot replaces the rows.

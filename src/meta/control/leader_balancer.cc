@@ -89,26 +89,13 @@ std::optional<LeaderHandoff> LeaderBalancer::choose(const LeaderView& view) cons
   return chosen;
 }
 
-LeaderBalancing::LeaderBalancing(std::shared_ptr<MetaHandle> group,
-                                 std::shared_ptr<const Store> store)
-    : thread_(
-          "kelbrant-leader-balancer",
-          [group = std::move(group), store = std::move(store),
-           balancer = LeaderBalancer()]() mutable {
-            if (!group->is_meta_leader()) {
-              balancer = LeaderBalancer();
-              return kControlInterval;
-            }
-            const auto view = read_leader_view(*store);
-            if (!view) return kControlInterval;
-            const LeaderDecision decision = balancer.decide(*view);
-            if (const auto* const handoff = std::get_if<LeaderHandoff>(&decision)) {
-              (void)group->propose(request(*handoff));
-            } else if (std::holds_alternative<ClearHandoff>(decision)) {
-              (void)group->propose(pb::MetaCommand::request_leader_handoff({.clear = true}));
-            }
-            return kControlInterval;
-          },
-          "spawn leader balancer thread") {}
+Result<std::vector<pb::MetaCommand>> LeaderBalancer::decide(const Store& store) {
+  const LeaderDecision decision = decide(TRY(read_leader_view(store)));
+  if (const auto* const handoff = std::get_if<LeaderHandoff>(&decision)) {
+    return std::vector{request(*handoff)};
+  }
+  if (!std::holds_alternative<ClearHandoff>(decision)) return {};
+  return std::vector{pb::MetaCommand::request_leader_handoff({.clear = true})};
+}
 
 }  // namespace kelbrant::meta

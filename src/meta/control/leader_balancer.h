@@ -6,13 +6,11 @@
 
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <optional>
 #include <set>
 #include <variant>
+#include <vector>
 
-#include "base/threads/periodic_thread.h"
-#include "meta/meta_handle.h"
 #include "meta/rows.h"
 
 namespace kelbrant::meta {
@@ -50,6 +48,7 @@ class LeaderBalancer {
   explicit LeaderBalancer(const LeaderBalancerConfig& config = {}) : config_(config) {}
 
   LeaderDecision decide(const LeaderView& view);
+  Result<std::vector<pb::MetaCommand>> decide(const Store& store);
 
  private:
   void count_divergent_passes(const LeaderView& view);
@@ -60,15 +59,6 @@ class LeaderBalancer {
   std::map<uint32_t, uint32_t> divergent_passes_;
   uint32_t cooldown_ = 0;
   uint32_t waited_ = 0;
-};
-
-// Decides every 2 s while this node leads the meta group.
-class LeaderBalancing {
- public:
-  LeaderBalancing(std::shared_ptr<MetaHandle> group, std::shared_ptr<const Store> store);
-
- private:
-  const PeriodicThread thread_;
 };
 
 }  // namespace kelbrant::meta

@@ -226,19 +226,8 @@ std::vector<pb::MetaCommand> next_placement_proposal(const PlacementView& view,
   return commands;
 }
 
-Placer::Placer(std::shared_ptr<MetaHandle> group, std::shared_ptr<const Store> store)
-    : thread_(
-          "kelbrant-placer",
-          [group = std::move(group), store = std::move(store)] {
-            if (!group->is_meta_leader()) return kControlInterval;
-            const auto view = read_placement_view(*store);
-            if (!view) return kControlInterval;
-            // What is not stored now is proposed again next time.
-            for (const auto& command : next_placement_proposal(*view, kReplicationFactor)) {
-              (void)group->propose(command);
-            }
-            return kControlInterval;
-          },
-          "spawn placer thread") {}
+Result<std::vector<pb::MetaCommand>> Placer::decide(const Store& store) {
+  return next_placement_proposal(TRY(read_placement_view(store)), kReplicationFactor);
+}
 
 }  // namespace kelbrant::meta

@@ -10,11 +10,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
-#include <memory>
 #include <vector>
 
-#include "base/threads/periodic_thread.h"
-#include "meta/meta_handle.h"
 #include "meta/rows.h"
 
 namespace kelbrant::meta {
@@ -40,13 +37,9 @@ std::map<uint32_t, uint64_t> compute_leaders(const Placement& placement, const P
 std::vector<pb::MetaCommand> next_placement_proposal(const PlacementView& view,
                                                      size_t replication_factor);
 
-// Does so every 2 s while this node leads the meta group.
-class Placer {
- public:
-  Placer(std::shared_ptr<MetaHandle> group, std::shared_ptr<const Store> store);
-
- private:
-  const PeriodicThread thread_;
+// For `decide_while_leading`.
+struct Placer {
+  static Result<std::vector<pb::MetaCommand>> decide(const Store& store);
 };
 
 }  // namespace kelbrant::meta

@@ -4,7 +4,7 @@
 
 #include <fmt/core.h>
 
-#include "exec/replica/effects_applier.h"
+#include "exec/replica/proposals.h"
 #include "exec/wipe.h"
 #include "graph/error.h"
 #include "wire/codec.h"
@@ -44,7 +44,8 @@ raft::Result<raft::Applied> wipe_in_turn(exec::Engine& engine, const pb::Effects
 Result<graph::ApplyReply> RaftGroupProposer::propose_to_group(uint32_t shard,
                                                               const pb::EffectsBatch& batch) {
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
-    return fail(exec::rejected("ordinary raft group proposer accepts only WRITE_ORIGIN_NORMAL"));
+    return fail(
+        Error(Error::kRejected, "ordinary raft group proposer accepts only WRITE_ORIGIN_NORMAL"));
   }
   const auto applied = host_->propose(shard, pb::RaftCommand::effects(batch));
   using Kind = raft::Error::Kind;
@@ -67,7 +68,7 @@ Result<graph::ApplyReply> RaftGroupProposer::forward(uint32_t shard,
     const std::string& text = answer.error().text;
     if (text.starts_with(kRefusal)) return fail(raft::Error::rejected(text));
     if (text.starts_with(raft::kCommittedRejection)) {
-      return fail(exec::rejected(text.substr(raft::kCommittedRejection.size())));
+      return fail(Error(Error::kRejected, text.substr(raft::kCommittedRejection.size())));
     }
     return fail(consensus_failed(text));
   }

@@ -63,8 +63,8 @@ Result<bool> is_over(ByteView id, ByteView row, int64_t now_us) {
 
 void Janitor::run_once() {
   const auto now = std::chrono::steady_clock::now();
-  const uint64_t term = engine_->applier().term();
-  if (!engine_->applier().is_leader()) return;
+  const uint64_t term = engine_->status().term();
+  if (!engine_->status().is_leader()) return;
   if (swept_in_term_ == term && now < next_sweep_) return;
   const auto swept = sweep();
   if (swept) {
@@ -77,7 +77,7 @@ void Janitor::run_once() {
 }
 
 raft::Outcome<> Janitor::sweep() {
-  if (!engine_->applier().is_leader()) return {};
+  if (!engine_->status().is_leader()) return {};
   TRY(raft::in_context("remove old replies", sweep_rows<Replies>()));
   TRY(raft::in_context("remove old challenges", sweep_rows<Challenges>()));
   return raft::in_context("remove old dream jobs", sweep_rows<DreamJobs>());

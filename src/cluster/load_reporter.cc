@@ -5,7 +5,6 @@
 
 #include "base/clock.h"
 #include "exec/engine.h"
-#include "exec/replica/effects_applier.h"
 
 namespace kelbrant::cluster {
 
@@ -17,12 +16,12 @@ LoadReporter::LoadReporter(std::shared_ptr<exec::Engine> engine,
       proposer_(std::move(proposer)) {}
 
 std::optional<pb::ShardLoad> LoadReporter::sample(int64_t now_us) {
-  const exec::EffectsApplier& group = engine_->applier();
+  const raft::SharedStatus& group = engine_->status();
   if (!group.is_leader()) return std::nullopt;
   const RequestCounts counts = coordinator_->request_counts(engine_->shard());
-  const uint64_t applied = group.current_index();
+  const uint64_t applied = group.applied();
   pb::ShardLoad load{.shard_id = engine_->shard(),
-                     .apply_lag = std::max(group.committed_index(), applied) - applied,
+                     .apply_lag = std::max(group.committed(), applied) - applied,
                      .size_bytes = engine_->store().db_stats().bytes,
                      .sampled_at_us = static_cast<uint64_t>(now_us),
                      .seq = ++samples_};

@@ -43,7 +43,7 @@ size_t lane_of(const OutboxRow& row) {
 }  // namespace
 
 Outcome<> OutboxDelivery::drain(uint64_t end) {
-  while (next_ < end && source_->applier().is_leader()) {
+  while (next_ < end && source_->status().is_leader()) {
     const std::vector<OutboxRow> page =
         TRY(in_context("read the outbox", graph::scan_outbox(source_->store(), source_->shard(),
                                                              next_, end, kPageBytes)));
@@ -124,7 +124,7 @@ Outcome<bool> OutboxDelivery::send(const OutboxRow& row, Bytes request_id) {
 std::vector<uint64_t> OutboxDelivery::state() const {
   std::vector<uint64_t> state = {settled_, next_};
   for (const auto& engine : coordinator_->owner_shard_engines()) {
-    state.push_back(engine->applier().current_index());
+    state.push_back(engine->status().applied());
   }
   return state;
 }
@@ -132,7 +132,7 @@ std::vector<uint64_t> OutboxDelivery::state() const {
 Outcome<> OutboxDelivery::repair() {
   const graph::Store& store = source_->store();
   const uint32_t shard = source_->shard();
-  if (!source_->applier().is_leader()) return {};
+  if (!source_->status().is_leader()) return {};
   std::vector<uint64_t> state = this->state();
   const uint64_t end = next_;
   // This node's replica of the target may not have applied newer rows yet.

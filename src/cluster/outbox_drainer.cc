@@ -36,7 +36,7 @@ OutboxDrainer::OutboxDrainer(std::shared_ptr<exec::Engine> source,
       proposer_(std::move(proposer)) {}
 
 void OutboxDrainer::run_once() {
-  if (!source_->applier().is_leader()) return;
+  if (!source_->status().is_leader()) return;
   report(source_->shard(), run_turn(), last_failure_);
 }
 

@@ -194,10 +194,10 @@ TEST(OutboxRepair, AnEdgeThatMovedToAnotherShardKeepsItsCopy) {
   ASSERT_TRUE(second.wait());
 
   const exec::Engine& target = *cluster.engine(0, 3);
-  const uint64_t landed = target.applier().current_index();
+  const uint64_t landed = target.status().applied();
   ASSERT_TRUE(run_turns(first));
   ASSERT_TRUE(run_turns(second));
-  EXPECT_EQ(target.applier().current_index(), landed);
+  EXPECT_EQ(target.status().applied(), landed);
   rivize::Txn txn = target.store().begin();
   EXPECT_TRUE(must(graph::get_edge(txn, target.store(), 3, numbered_uuid(100))));
 }

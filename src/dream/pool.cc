@@ -47,7 +47,7 @@ DreamPoolThreads::DreamPoolThreads(DreamCollaborators with) {
         "kelbrant-dream-pool",
         [worker, pool = std::make_unique<DreamPool>(worker, share)] {
           // Errors are ignored: the next call tries again.
-          if (worker->with().engine->applier().is_leader()) (void)pool->poll_once();
+          if (worker->with().engine->status().is_leader()) (void)pool->poll_once();
           return std::chrono::seconds(1);
         },
         "spawn dream pool thread");

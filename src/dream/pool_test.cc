@@ -116,9 +116,9 @@ TEST_F(DreamJobsTest, AStepWritesWhatItFoundAndTheJobMovesOnWithIt) {
 TEST_F(DreamJobsTest, MuchIsWrittenInSeveralBatches) {
   DreamPool pool = this->pool([](const DreamStep&) { return adds_nodes(9, 900'000); });
   queue();
-  const uint64_t before = shard.engine()->applier().current_index();
+  const uint64_t before = shard.engine()->status().applied();
   must(pool.poll_once());
-  EXPECT_EQ(shard.engine()->applier().current_index() - before, 1 + 5);  // the first is the lease
+  EXPECT_EQ(shard.engine()->status().applied() - before, 1 + 5);  // the first is the lease
   EXPECT_TRUE(has_node(108));
   EXPECT_EQ(row()->state, pb::DreamState::kDone);
 

@@ -18,7 +18,6 @@
 #include "base/testing/test.h"
 #include "exec/commit_queue.h"
 #include "exec/outcome.h"
-#include "exec/replica/effects_applier.h"
 #include "exec/replica/testing/test_group.h"
 #include "exec/row.h"
 #include "exec/testing/scripts.h"
@@ -218,10 +217,10 @@ TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
   const auto failing = [](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
     return fail(type_error("no"));
   };
-  const uint64_t before = engine_->applier().current_index();
+  const uint64_t before = engine_->status().applied();
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kForeground, failing)), "type error: no");
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kBackground, failing)), "type error: no");
-  EXPECT_EQ(engine_->applier().current_index(), before);
+  EXPECT_EQ(engine_->status().applied(), before);
 
   must(engine_->commit(CommitMode::kBackground, batch(node('a', "A"))));
   must(engine_->commit(CommitMode::kBackground, batch(node('b', "B"))));
@@ -293,8 +292,7 @@ TEST_F(EngineTest, VectorIndexesFollowCommits) {
 
   // A write succeeds even if the vector indexes cannot follow it: a caller that got an error would
   // repeat it. Only searches report the fault.
-  const storage::Key damaged =
-      storage::keys::vlog_key(0, engine_->applier().current_index() + 1, 0xffff);
+  const storage::Key damaged = storage::keys::vlog_key(0, engine_->status().applied() + 1, 0xffff);
   rivize::Txn txn = engine_->store().begin();
   ASSERT_OK(txn.put(engine_->store()[storage::Cf::kVLog], damaged, "\xff"));
   ASSERT_OK(txn.commit());
@@ -325,16 +323,14 @@ std::unique_ptr<Engine> engine_on(Replica& replica, EngineCollaborators collabor
   const auto machine = std::make_shared<graph::StateMachine>();
   return std::make_unique<Engine>(
       EngineShard{kTestShard, std::shared_ptr<Store>(std::shared_ptr<void>(), &replica.store()),
-                  machine, std::make_shared<EffectsApplier>(replica.shared_node())},
+                  machine, replica.shared_node()},
       std::move(collaborators));
 }
 
-ReplicaOptions with_graph(std::vector<raft::NodeId> peers = {0, 1, 2}) {
-  ReplicaOptions options{.peers = std::move(peers)};
-  options.apply_batch = [machine = std::make_shared<graph::StateMachine>()](const auto&... args) {
-    return machine->apply_committed(args...);
-  };
-  return options;
+ReplicaOptions with_graph() {
+  return {.peers = {0, 1, 2}, .apply_batch = [](const auto&... args) {
+            return graph::StateMachine().apply_committed(args...);
+          }};
 }
 
 TEST(EngineInAGroup, ANewLeaderBuildsOnAllThatTheOldOneAnswered) {
@@ -411,7 +407,7 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoIsNoAnswerFromBefore) {
 
 TEST(EngineInAGroup, AWriteThatFindsNothingToDoDoesNotTellWhatTheNextLeaderHasWritten) {
   TestGroup group;
-  for (const raft::NodeId id : {0, 1, 2}) group.start(id, with_graph());
+  group.start_all(with_graph());
   group.make_leader(0);
   const auto old = engine_on(group[0]);
   const auto committed =
@@ -440,20 +436,15 @@ struct HandingOver final : ShardRouter {
   TestGroup& group;
 };
 
-TEST(EngineInAGroup, AScriptThatIsTooLateLearnsWhoLeads) {
+TEST(EngineInAGroup, AScriptThatIsTooLateLearnsWhoLeadsUnlessAPartIsCommitted) {
   TestGroup group;
-  for (const raft::NodeId id : {0, 1, 2}) group.start(id, with_graph());
+  group.start_all(with_graph());
   group.make_leader(0);
   const auto old = engine_on(group[0], {.router = std::make_shared<HandingOver>(group)});
   EXPECT_THAT(answers(*old, "CREATE (:N {uuid: $a})-[:R {uuid: $r}]->(:N {uuid: $b})"),
               StartsWith("not leader for the queried shard; leader is node 1 at http://1"));
-}
 
-TEST(EngineInAGroup, AScriptThatHasCommittedAPartSendsNobodyToTheNextLeader) {
-  TestGroup group;
-  for (const raft::NodeId id : {0, 1, 2}) group.start(id, with_graph());
   group.make_leader(0);
-  const auto old = engine_on(group[0], {.router = std::make_shared<HandingOver>(group)});
   const auto uuid = [](int number) { return Value(storage::uuid_text(numbered_uuid(number))); };
   const auto broken_off = old->execute(
       "UNWIND $uuids AS uuid CALL (uuid) { CREATE ({uuid: uuid}) } "
@@ -470,7 +461,7 @@ TEST(EngineInAGroup, AWriteAsksNobodyAsLongAsAMajorityAnswersHeartbeats) {
   constexpr int kWrites = 200;
   std::atomic<int> heartbeats = 0;  // a read barrier sends them, too
   TestGroup group;
-  for (const raft::NodeId id : {0, 1, 2}) group.start(id, with_graph());
+  group.start_all(with_graph());
   group.make_leader(0);
   const auto engine = engine_on(group[0]);
   answers(*engine, "CREATE (n {uuid: $a})");

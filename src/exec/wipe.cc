@@ -118,7 +118,7 @@ class Eraser {
 
   // Chooses the rows again, since others may have written since they were listed.
   Result<std::optional<pb::EffectsBatch>> build(const storage::Store& store) const {
-    if (engine_.applier().term() != term_) {
+    if (engine_.status().term() != term_) {
       return fail(raft::Error(raft::Error::Kind::kSteppedDown));
     }
     std::vector<pb::WipeRows> parts;
@@ -393,19 +393,18 @@ Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& ba
   // Whoever got no answer asks again, while the first attempt may still be at work. If the second
   // was answered before that ends, the first would delete what has been stored since. On this node
   // they take turns; if another leads meanwhile, the term ends the first, even while it waits.
-  const uint64_t term = engine.applier().term();
+  const uint64_t term = engine.status().term();
   const Turns::Turn turn(engine.wipes(), wire::encode(pb::EffectsBatch{.effects = batch.effects}));
   TRY(apply_all_committed(engine));
   for (const pb::Effect& effect : batch.effects) {
     TRY(check_wipe(engine.store(), engine.shard(), effect));
     TRY(run(engine, term, effect));
   }
-  return graph::ApplyReply{engine.applier().current_index(),
-                           static_cast<uint32_t>(batch.effects.size())};
+  return graph::ApplyReply{engine.status().applied(), static_cast<uint32_t>(batch.effects.size())};
 }
 
 Result<> wipe_pack(Engine& engine, uint64_t scope) {
-  const uint64_t term = engine.applier().term();
+  const uint64_t term = engine.status().term();
   TRY(apply_all_committed(engine));
   const uint32_t shard = engine.shard();
   const auto choose = [&](rivize::Txn& txn, ByteView key, ByteView) -> Result<Size> {

@@ -194,9 +194,9 @@ TEST(Wipe, TakesAGraphInSmallParts) {
   shard.add(nodes);
   shard.add(edges);
 
-  const uint64_t before = shard.engine->applier().current_index();
+  const uint64_t before = shard.engine->status().applied();
   ASSERT_OK(shard.wipe(wipe_group("gone")));
-  EXPECT_GE(shard.engine->applier().current_index(), before + (kNodes + kNeighbours) / 500);
+  EXPECT_GE(shard.engine->status().applied(), before + (kNodes + kNeighbours) / 500);
   const auto count = [&](std::string_view group, std::string_view family) {
     return must(graph::wipe_group_counts(shard.engine->store(), 0, group)).find(family)->second;
   };

@@ -16,10 +16,7 @@
 #include "cluster/group_proposer.h"
 #include "cluster/routing_cache_router.h"
 #include "exec/replica/data_applier.h"
-#include "exec/replica/effects_applier.h"
 #include "graph/apply/batch.h"
-#include "index/text/text_index.h"
-#include "index/vector/registry.h"
 #include "meta/initial_placement.h"
 #include "meta/meta_applier.h"
 #include "meta/meta_group.h"
@@ -153,13 +150,9 @@ struct ShardOpener {
         in_context(opening_group(data_dir), host.create_group(shard, std::move(applier), voters)));
 
     const auto engine = std::make_shared<exec::Engine>(
-        exec::EngineShard{shard, store, machine, std::make_shared<exec::EffectsApplier>(group)},
-        exec::EngineCollaborators{router});
+        exec::EngineShard{shard, store, machine, group}, exec::EngineCollaborators{router});
     cluster::take_batches(engine, host);
-    engine->enable_hnsw_persistence();
-    // Loaded now so that the first search need not wait. Failures concern only searches.
-    (void)engine->text_index().load();
-    (void)engine->vector_indexes().maintain();
+    engine->load_indexes();
     return engine;
   }
 

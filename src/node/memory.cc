@@ -195,7 +195,7 @@ void start_dreams(Node& node) {
     node.keep<PeriodicThread>(
         "kelbrant-dream-scheduler",
         [engine, scheduler = dream::DreamScheduler(engine, policies, limits)] mutable {
-          if (engine->applier().is_leader()) scheduler.schedule_once();
+          if (engine->status().is_leader()) scheduler.schedule_once();
           return std::chrono::minutes(1);
         },
         "spawn dream scheduler thread");

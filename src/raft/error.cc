@@ -51,7 +51,7 @@ Error::operator kelbrant::Error() const {
     case Kind::kGroupNotHosted:
       return {Above::kNotLeader, "raft proposal used stale routing"};
     case Kind::kRejected:
-      return {Above::kRejected, "raft consensus failed: " + message()};
+      return {Above::kRejected, detail_};
     default:
       return Above::unclear(Above::kUnavailable, "raft consensus failed: " + message());
   }

@@ -5,7 +5,6 @@
 #include "cluster/routing_cache_router.h"
 #include "exec/engine.h"
 #include "exec/replica/data_applier.h"
-#include "exec/replica/effects_applier.h"
 #include "graph/apply/batch.h"
 
 namespace kelbrant::cluster {
@@ -32,9 +31,9 @@ std::shared_ptr<exec::Engine> open_shard(raft::ShardHost& host, const std::strin
   const auto machine = std::make_shared<graph::StateMachine>();
   const auto group = must(host.create_group(
       shard, must(exec::DataApplier::create(store, shard, machine)), std::move(voters)));
-  const auto engine = std::make_shared<exec::Engine>(
-      exec::EngineShard{shard, store, machine, std::make_shared<exec::EffectsApplier>(group)},
-      exec::EngineCollaborators{std::move(router)});
+  const auto engine =
+      std::make_shared<exec::Engine>(exec::EngineShard{shard, store, machine, group},
+                                     exec::EngineCollaborators{std::move(router)});
   take_batches(engine, host);
   return engine;
 }

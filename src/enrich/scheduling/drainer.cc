@@ -116,7 +116,7 @@ void EnrichmentDrainer::run() {
     }
     gate_reported.reset();
 
-    const bool leads = engine_->applier().is_leader();
+    const bool leads = engine_->status().is_leader();
     if (every(heartbeat, std::chrono::seconds(15))) {
       log_line(
           "enrichment drainer (shard {}): heartbeat leads={} passes={} advanced_total={} "

@@ -188,7 +188,7 @@ std::vector<PreparedStage> EnrichmentWorker::run(pb::EnrichState target,
                    .output = Bytes(),
                    .version = version,
                    .decisions = decisions,
-                   .term = engine().applier().term(),
+                   .term = engine().status().term(),
                    .started = started};
   }
   auto outputs = with_.stages->run(target, episodes, {.stop = with_.stop});
@@ -252,7 +252,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode&
       // What other leaders have committed meanwhile is not counted here, nor are commits of this
       // node that it has lost sight of.
       const bool may_be_stale =
-          decisions->taken != prepared.decisions || engine().applier().term() != prepared.term;
+          decisions->taken != prepared.decisions || engine().status().term() != prepared.term;
       const bool is_stale =
           may_be_stale && TRY(with_.stages->is_stale(prepared.target, episode, *prepared.output,
                                                      {.stop = with_.stop}));
@@ -401,7 +401,7 @@ void EnrichmentWorker::forget_lost_operations() {
   // Taken before `txn`, which therefore has the episode of each operation, unless it was wiped.
   const std::vector<MemoryOp> operations = with_.memory_ops->snapshot();
   const exec::Engine& shard = engine();
-  const bool leads = shard.applier().is_leader();
+  const bool leads = shard.status().is_leader();
   rivize::Txn txn = shard.store().begin();
   const auto is_lost = [&](const MemoryOp& op) {
     if (!leads) return true;

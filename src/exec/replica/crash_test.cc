@@ -33,17 +33,13 @@ std::string outcome(const Result<graph::ApplyReply>& reply) {
   return reply.error().message();
 }
 
-Result<graph::ApplyReply> apply(const EmbeddedRaftNode& node, const pb::EffectsBatch& batch) {
-  return apply(*node.effects_applier(), batch);
-}
-
 CHILD_MAIN(apply_random_batches) {
   const uint64_t seed = std::stoull(args[1]);
   const auto node = must(EmbeddedRaftNode::open_single_voter(
       open_shard(args[0]), args[0] + "/raft", kTestShard, std::make_shared<graph::StateMachine>()));
   for (uint64_t number = std::stoull(args[2]); number < kBatches; ++number) {
-    report_line(outcome(apply(*node, graph::random_batch(seed, number, kTestShard))));
-    if (number % 200 == 199) must(node->group().compact());
+    report_line(outcome(apply(*node->group(), graph::random_batch(seed, number, kTestShard))));
+    if (number % 200 == 199) must(node->group()->compact());
   }
 }
 

@@ -6,11 +6,11 @@
 
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "base/files/file.h"
 #include "exec/replica/data_applier.h"
-#include "exec/replica/effects_applier.h"
 #include "raft/log_compaction.h"
 #include "raft/raft_node.h"
 #include "storage/store.h"
@@ -25,23 +25,16 @@ class EmbeddedRaftNode {
       std::shared_ptr<storage::Store> store, const std::string& raft_dir, raft::GroupId group,
       std::shared_ptr<graph::StateMachine> machine, FileSystem& files = FileSystem::real());
 
-  // Stops the group, even if its effects applier is still in use.
-  ~EmbeddedRaftNode() { node_->stop_and_join(); }
+  // Stops the group, even if others still hold it.
+  ~EmbeddedRaftNode() { group_->stop_and_join(); }
 
-  const raft::RaftNode& group() const { return *node_; }
-  const std::shared_ptr<EffectsApplier>& effects_applier() const { return effects_applier_; }
-
-  raft::Index applied() const { return node_->applied(); }
-  raft::Index committed() const { return node_->committed(); }
-  bool is_leader() const { return node_->is_leader(); }
+  const std::shared_ptr<raft::RaftNode>& group() const { return group_; }
 
  private:
-  explicit EmbeddedRaftNode(std::shared_ptr<raft::RaftNode> node)
-      : node_(node), effects_applier_(std::make_shared<EffectsApplier>(node)) {}
+  explicit EmbeddedRaftNode(std::shared_ptr<raft::RaftNode> group) : group_(std::move(group)) {}
 
-  const std::shared_ptr<raft::RaftNode> node_;
-  const std::shared_ptr<EffectsApplier> effects_applier_;
-  const raft::LogCompaction compaction_{[node = node_] { return std::vector{node}; }};
+  const std::shared_ptr<raft::RaftNode> group_;
+  const raft::LogCompaction compaction_{[group = group_] { return std::vector{group}; }};
 };
 
 }  // namespace kelbrant::exec

@@ -28,9 +28,7 @@ struct Shard {
             store, dir + "/raft", kTestShard, std::make_shared<TestMachine>(std::move(apply_batch)),
             files))) {}
 
-  auto apply(const pb::EffectsBatch& batch) const {
-    return exec::apply(*node->effects_applier(), batch);
-  }
+  auto apply(const pb::EffectsBatch& batch) const { return exec::apply(*node->group(), batch); }
   raft::Index write(std::string text) const {
     return must(apply(command(std::move(text)))).applied_index;
   }
@@ -52,10 +50,10 @@ TEST(EmbeddedNode, GoesOnInANewTermAfterAKill) {
   EXPECT_EQ(child.kill(), 137);
 
   const Shard shard(dir.path());
-  EXPECT_TRUE(shard.node->is_leader());
+  EXPECT_TRUE(shard.node->group()->is_leader());
   EXPECT_EQ(shard.write("second"), 4);
-  EXPECT_EQ(shard.node->committed(), 4);
-  EXPECT_EQ(shard.node->effects_applier()->current_index(), 4);
+  EXPECT_EQ(shard.node->group()->committed(), 4);
+  EXPECT_EQ(shard.node->group()->applied(), 4);
   EXPECT_EQ(must(shard.store->begin().find((*shard.store)[Cf::kSMeta], hex_bytes("00000003 05"))),
             hex_bytes("08 02 18 04"));
   EXPECT_THAT(stored_commands(*shard.store), ElementsAre("first", "second"));
@@ -128,7 +126,7 @@ TEST(EmbeddedNode, APowerCutAfterAnyOperationLosesNoAnsweredWrite) {
       shard.write(written.emplace_back(std::to_string(i)));
       ++answered;
       if (i % 4 == 3) {
-        ASSERT_OK(shard.node->group().compact());
+        ASSERT_OK(shard.node->group()->compact());
       }
     }
   }
@@ -169,7 +167,7 @@ TEST(EmbeddedNode, ARestartAfterCompactionKeepsTheNodeLocalRows) {
     rivize::Txn txn = shard.store->begin();
     ASSERT_OK(txn.put((*shard.store)[Cf::kStats], key, "learned"));
     ASSERT_OK(txn.commit());
-    EXPECT_EQ(must(shard.node->group().compact()), 3);
+    EXPECT_EQ(must(shard.node->group()->compact()), 3);
     EXPECT_OK(disk.stat("/raft/snapshots/3-3-2"));
   }
   const Shard shard("", disk);
@@ -179,23 +177,21 @@ TEST(EmbeddedNode, ARestartAfterCompactionKeepsTheNodeLocalRows) {
 TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {
   FaultFileSystem disk(test_seed());
   Shard shard("", disk, [](auto&&...) { return fail(graph::shard_mismatch(3, 5)); });
-  EXPECT_EQ(error_text(shard.apply(command("a"))),
-            "committed effects batch rejected: batch routed to wrong shard");
+  EXPECT_EQ(error_text(shard.apply(command("a"))), "batch routed to wrong shard");
   EXPECT_EQ(must(shard.apply({})).applied_index, 3);
 
-  EXPECT_EQ(error_text(shard.node->group().propose_meta({})),
+  EXPECT_EQ(error_text(shard.node->group()->propose_meta({})),
             "proposal rejected before raft: Meta command cannot target a non-meta group");
-  EXPECT_EQ(shard.node->committed(), 3);
+  EXPECT_EQ(shard.node->group()->committed(), 3);
 
   EXPECT_THAT(
       error_text(EmbeddedRaftNode::open_single_voter(
           shard.store, "/raft", kTestShard, std::make_shared<TestMachine>(count_command), disk)),
       testing::StartsWith("raft storage: open dod raft store: "));
 
-  const auto effects_applier = shard.node->effects_applier();
+  const auto group = shard.node->group();
   shard.node.reset();
-  EXPECT_EQ(error_text(apply(*effects_applier, command("a"))),
-            "raft consensus failed: raft driver stopped");
+  EXPECT_EQ(error_text(apply(*group, command("a"))), "raft consensus failed: raft driver stopped");
 }
 
 }  // namespace

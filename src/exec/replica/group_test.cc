@@ -80,8 +80,7 @@ TEST(Group, NewcomersElectNobodyUntilTheNodeWithTheDataAddsThem) {
 TEST(Group, AFollowerTakesNoWriteAndReadsOnlyWhatItHasApplied) {
   TestGroup group;
   start_with_leader_zero(group);
-  EXPECT_EQ(error_text(apply(EffectsApplier(group[1].shared_node()), command("a"))),
-            "raft proposal lost leadership");
+  EXPECT_EQ(error_text(apply(group[1].node(), command("a"))), "raft proposal lost leadership");
 
   group.network().set_filter(
       [](Message& message) { return message.to != 1 || message.type != MessageType::kAppend; });

@@ -37,9 +37,9 @@ pb::EffectsBatch batch(pb::WriteOrigin origin, std::vector<pb::Effect> effects) 
 TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
   const storage::TestStore store;
   const TempDir raft_dir;
-  const auto group = must(EmbeddedRaftNode::open_single_voter(
+  const auto embedded = must(EmbeddedRaftNode::open_single_voter(
       store.shared(), raft_dir.path(), kTestShard, std::make_shared<graph::StateMachine>()));
-  const auto applier = group->effects_applier();
+  const raft::RaftNode& group = *embedded->group();
 
   const pb::EdgeRecord edge{.edge_uuid = filled_uuid(3).to_bytes(),
                             .etype = graph::etypes::kRelatesTo,
@@ -52,7 +52,7 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
       batch(pb::WriteOrigin::kPackInstall,
             {pb::Effect::put_node(node(1, "Ada")), pb::Effect::put_node(node(2, "Bob")),
              pb::Effect::put_edge(edge)});
-  const auto installed = apply(*applier, install);
+  const auto installed = apply(group, install);
   ASSERT_OK(installed);
   EXPECT_EQ(installed->effects_applied, 3);
   EXPECT_EQ(must(graph::read_pack_scope_counts(*store, kTestShard, kScope)),
@@ -60,9 +60,9 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
 
   pb::NodeRecord renamed = node(1, "Eve");
   renamed.acl_tag = AclTag::group_for("g").to_bytes();
-  EXPECT_EQ(error_text(apply(*applier, {.shard_id = kTestShard,
-                                        .effects = {pb::Effect::put_node(std::move(renamed))}})),
-            "committed effects batch rejected: immutable Pack record");
+  EXPECT_EQ(error_text(apply(group, {.shard_id = kTestShard,
+                                     .effects = {pb::Effect::put_node(std::move(renamed))}})),
+            "immutable Pack record");
 
   using storage::ElementKind;
   const std::pair<ElementKind, int> records[] = {
@@ -75,7 +75,7 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
   }
   const pb::EffectsBatch cleanup =
       batch(pb::WriteOrigin::kPackCleanup, {pb::Effect::wipe_rows(std::move(inventory))});
-  const auto removed = apply(*applier, cleanup);
+  const auto removed = apply(group, cleanup);
   ASSERT_OK(removed);
   EXPECT_EQ(must(graph::read_pack_scope_counts(*store, kTestShard, kScope)),
             graph::PackScopeCounts());
@@ -84,10 +84,10 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
     EXPECT_FALSE(row.first == storage::Cf::kGNode || row.first == storage::Cf::kGEdge);
   }
 
-  const auto repeated = apply(*applier, cleanup);
+  const auto repeated = apply(group, cleanup);
   ASSERT_OK(repeated);
   EXPECT_EQ(*repeated, *removed);
-  EXPECT_GT(applier->current_index(), removed->applied_index);
+  EXPECT_GT(group.applied(), removed->applied_index);
 }
 
 }  // namespace

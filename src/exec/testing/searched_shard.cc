@@ -51,7 +51,7 @@ SearchedShard::SearchedShard(uint32_t id, std::shared_ptr<const ShardRouter> rou
   const std::shared_ptr<storage::Store> store = must(storage::Store::open("/data", options));
   const auto machine = std::make_shared<graph::StateMachine>();
   raft_ = must(EmbeddedRaftNode::open_single_voter(store, "/raft", id, machine, disk_));
-  engine_ = std::make_shared<Engine>(EngineShard{id, store, machine, raft_->effects_applier()},
+  engine_ = std::make_shared<Engine>(EngineShard{id, store, machine, raft_->group()},
                                      EngineCollaborators{std::move(router)});
 }
 

@@ -84,9 +84,9 @@ TEST_F(InstalledContentTest, TheFileIsStoredOnceAndAsItIs) {
   EXPECT_EQ(replicate(pack, artifact), kNoError);
   EXPECT_EQ(stored_file(pack), pack.file);
   EXPECT_EQ(stored_digest(), as_view(blake3(pack.file)));
-  const uint64_t written = engine_->applier().current_index();
+  const uint64_t written = engine_->status().applied();
   EXPECT_EQ(replicate(pack, artifact), kNoError);
-  EXPECT_EQ(engine_->applier().current_index(), written);
+  EXPECT_EQ(engine_->status().applied(), written);
 
   // Whatever else is put in its place is not the pack of the row.
   EXPECT_EQ(replicate(pack, TestPack(2).stage(dir_ / "pack")), kMismatch);

@@ -215,21 +215,11 @@ edge::Status commit_error(const Error& error, const pb::MergeEntitiesRequest& re
   const std::string context =
       fmt::format("merging into {} in group {}", request.winner_uuid, request.group_id);
   switch (error.code()) {
-    case Error::kRejected: {
-      std::string_view reason = error.message();
-      if (!reason.starts_with(exec::kRejection)) {
-        return edge::aborted(fmt::format(
-            "{}: the command was rejected at apply — {}. Nothing was written (a merge is rejected "
-            "in full, never partially applied)",
-            context, reason));
-      }
-      reason.remove_prefix(exec::kRejection.size());
+    case Error::kRejected:
       return edge::aborted(fmt::format(
-          "{}: the replicated apply rejected the command ({}) — committed state changed after it "
-          "was validated. Nothing was written; re-run with dry_run = true to see the current "
-          "reason, which the applying node also logged in full",
-          context, reason));
-    }
+          "{}: the command was rejected at apply — {}. Nothing was written (a merge is rejected in "
+          "full, never partially applied)",
+          context, error.message()));
     case Error::kNotLeader:
       return {edge::StatusCode::kUnavailable,
               fmt::format("{}: leadership or routing moved before the merge was confirmed ({}); "

@@ -154,7 +154,7 @@ class NodeInspection {
     std::vector<MemoryOp> operations = operations_->snapshot();
     for (const auto& engine : coordinator_->owner_shard_engines()) {
       constexpr size_t kMostWaiting = 100;
-      if (!engine->applier().is_leader()) continue;
+      if (!engine->status().is_leader()) continue;
       std::ranges::move(TRY(in_context("memory-op queue read failed",
                                        enrich::first_in_queue(*engine, *operations_,
                                                               request.group_id, kMostWaiting))),

@@ -109,7 +109,7 @@ class Triggers {
       }
     }
 
-    const uint64_t term = engine->applier().term();
+    const uint64_t term = engine->status().term();
     evaluator_->expect(uuid);
     const auto stored = commit(*engine, group_id, [&](GroupWrite& write) -> edge::Result<> {
       write.add(pb::Effect::put_trigger_sub({.sub = std::move(row)}));
@@ -126,7 +126,7 @@ class Triggers {
         // Ends the stream once another node has led: only the leader finds matches.
         [listener, coordinator = coordinator_, group_id, term] {
           const auto engine = coordinator->route(group_id, Access::kRead);
-          if (engine && (*engine)->applier().term() == term) return true;
+          if (engine && (*engine)->status().term() == term) return true;
           listener->stream.finish(
               engine ? edge::unavailable("the group's leader has changed; subscribe again")
                      : engine.error());

@@ -71,7 +71,7 @@ TEST_F(GoalMethods, AreStoredAlthoughVectorIndexesCannotFollow) {
   must(node.cypher("MATCH (n) CALL db.create.setNodeVectorProperty(n, 'name_embedding', [3, 4])"));
   rivize::Txn txn = engine.store().begin();
   const storage::Key damaged =
-      storage::keys::vlog_key(engine.shard(), engine.applier().current_index() + 1, 0xffff);
+      storage::keys::vlog_key(engine.shard(), engine.status().applied() + 1, 0xffff);
   must(txn.put(engine.store()[storage::Cf::kVLog], damaged, "\xff"));
   must(txn.commit());
   EXPECT_OK(node.call(Memory::kUpsertGoal, {"g", "trip", "Stay", "open"}));

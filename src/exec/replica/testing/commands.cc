@@ -34,8 +34,8 @@ pb::EffectsBatch command(std::string text) {
   return {.shard_id = kTestShard, .request_id = std::move(text)};
 }
 
-Result<graph::ApplyReply> apply(const EffectsApplier& applier, const pb::EffectsBatch& batch) {
-  return std::move(applier.apply_in_term({&batch, 1}, applier.term()).front());
+Result<graph::ApplyReply> apply(const raft::RaftNode& group, const pb::EffectsBatch& batch) {
+  return std::move(apply_in_term(group, {&batch, 1}, group.shared_status().term()).front());
 }
 
 Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,

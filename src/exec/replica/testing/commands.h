@@ -11,7 +11,7 @@
 #include <vector>
 
 #include "exec/replica/data_applier.h"
-#include "exec/replica/effects_applier.h"
+#include "exec/replica/proposals.h"
 
 namespace kelbrant::exec {
 
@@ -20,7 +20,7 @@ inline constexpr uint32_t kTestShard = 3;
 pb::EffectsBatch command(std::string text);
 
 // Has the batch applied, in whatever term the group is.
-Result<graph::ApplyReply> apply(const EffectsApplier& applier, const pb::EffectsBatch& batch);
+Result<graph::ApplyReply> apply(const raft::RaftNode& group, const pb::EffectsBatch& batch);
 
 using ApplyBatch = std::function<Result<graph::ApplyReply>(
     const storage::Store& store, uint32_t shard, const graph::AppliedMarker& marker,

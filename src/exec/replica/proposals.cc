@@ -1,0 +1,42 @@
+#include "exec/replica/proposals.h"
+
+#include <utility>
+
+#include "wire/codec.h"
+#include "wire/pb/raft.h"
+
+namespace kelbrant::exec {
+
+using graph::ApplyReply;
+
+Result<ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied) {
+  if (!applied) return fail(applied.error());
+
+  // An empty batch for shard 0 has no bytes, and such entries do not reach the state machine.
+  if (applied->reply.empty()) return ApplyReply{applied->index, 0};
+  const auto reply = wire::decode<pb::ApplyReplyMsg>(applied->reply);
+  if (!reply) {
+    return fail(raft::Error::raft("decode dod apply reply: " + reply.error().message()));
+  }
+  if (!reply->rejection.empty()) return fail(Error(Error::kRejected, reply->rejection));
+  return ApplyReply{reply->applied_index, reply->effects_applied};
+}
+
+std::vector<Result<ApplyReply>> apply_in_term(const raft::RaftNode& group,
+                                              std::span<const pb::EffectsBatch> batches,
+                                              uint64_t term) {
+  std::vector<raft::Awaited<raft::Applied>> answers(batches.size());
+  raft::msg::ProposeRun run{.term = term};
+  run.commands.reserve(batches.size());
+  for (size_t i = 0; i < batches.size(); ++i) {
+    run.commands.push_back({wire::encode(batches[i]), answers[i].reply()});
+  }
+  group.inbox().post(std::move(run));
+
+  std::vector<Result<ApplyReply>> outcomes;
+  outcomes.reserve(batches.size());
+  for (auto& answer : answers) outcomes.push_back(to_apply_outcome(answer.wait()));
+  return outcomes;
+}
+
+}  // namespace kelbrant::exec

@@ -1,0 +1,27 @@
+// Has effects batches replicated and applied by the Raft group of their shard.
+
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base/result.h"
+#include "graph/applied.h"
+#include "raft/raft_node.h"
+#include "wire/pb/effects.h"
+
+namespace kelbrant::exec {
+
+// Decodes what the state machine has replied to a batch. If every replica has rejected it, the
+// error is `kRejected` with the reason: it has changed nothing, and never will.
+Result<graph::ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied);
+
+// Proposes batches that were built from the store's state in `term`, all before it waits for the
+// first, and returns once they are durable and in this node's store. If one cannot be proposed in
+// that term, neither it nor those after it change anything. There is an outcome for each.
+std::vector<Result<graph::ApplyReply>> apply_in_term(const raft::RaftNode& group,
+                                                     std::span<const pb::EffectsBatch> batches,
+                                                     uint64_t term);
+
+}  // namespace kelbrant::exec

@@ -82,7 +82,7 @@ void take_batches(const std::shared_ptr<exec::Engine>& engine, const raft::Shard
       engine->shard(),
       [engine](const pb::EffectsBatch& batch) -> std::optional<raft::Result<raft::Applied>> {
         if (exec::is_wipe(batch)) return wipe_in_turn(*engine, batch);
-        const auto passed = engine->preflight(batch);
+        const auto passed = engine->preflight_ungated(batch);
         if (passed) return std::nullopt;
         const std::string& why = passed.error().message();
         return fail(graph::is_fault_of_batch(passed.error().code())

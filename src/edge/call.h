@@ -53,9 +53,8 @@ class Call {
   // On which memory is counted that grows with what the caller asks for or has stored.
   virtual const std::shared_ptr<Account>& account() const = 0;
 
-  // Counts such memory until the handler has ended and, for one reply, until that is there.
-  // RESOURCE_EXHAUSTED if the caller has too much.
-  // A call that keeps nothing yet may wait for it.
+  // Counts such memory until the handler has ended, and a unary call has its reply.
+  // RESOURCE_EXHAUSTED if the caller has too much. A call that keeps nothing yet may wait for it.
   virtual Result<> keep(uint64_t bytes) = 0;
 
   // Passes a value from the gate to the handler, such as the caller's rights. One for each type.

@@ -21,9 +21,11 @@
 #pragma once
 
 #include <atomic>
+#include <cstdint>
 #include <functional>
 #include <future>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -36,15 +38,36 @@
 
 namespace kelbrant::exec {
 
+// The batches of a round. Others wait until all are on the disk.
+class CommitRun {
+ public:
+  // Called when the batch is durable and can be read, or has failed. It must not block.
+  using Done = std::move_only_function<void(Result<>)>;
+
+  // Background work that keeps a client waiting goes on later, but does a little each time.
+  bool has_room(bool keeps_client_waiting) const;
+
+  void add(pb::EffectsBatch batch, Done done);
+
+  std::span<const pb::EffectsBatch> entries() const { return entries_; }
+  void answer(std::span<const Result<graph::ApplyReply>> outcomes);
+
+ private:
+  std::vector<pb::EffectsBatch> entries_;   // of the log; small batches may share one
+  std::vector<std::vector<Done>> waiting_;  // for each entry
+  size_t size_ = 0;                         // in batches
+  uint64_t bytes_ = 0;
+  uint64_t joined_ = 0;  // bytes of the last entry, if others may join it
+};
+
 template <typename Round>
 class CommitQueue {
  public:
   // Called once, on the queue's thread; nothing if there is nothing to commit any more.
   using Build = std::move_only_function<Result<std::optional<pb::EffectsBatch>>(Round&)>;
-  // Called when the batch is durable and can be read, or has failed. It must not block.
-  using Done = std::move_only_function<void(Result<>)>;
+  using Done = CommitRun::Done;
 
-  explicit CommitQueue(Engine& engine, WriteGate::Mode mode = WriteGate::Mode::kForeground)
+  explicit CommitQueue(Engine& engine, CommitMode mode = CommitMode::kForeground)
       : engine_(engine), mode_(mode), thread_("kelbrant-commit", [this] { run(); }) {}
 
   // Drops what waits.
@@ -103,39 +126,37 @@ class CommitQueue {
   }
 
   void serve() {
-    constexpr size_t kMostCommits = 256;
-    std::vector<Done> done;
-    std::optional<Round> round;
-    const auto next = [&]() -> std::optional<Result<pb::EffectsBatch>> {
-      while (done.size() < kMostCommits) {
+    CommitRun run;
+    const auto build = [&]() -> Result<std::span<const pb::EffectsBatch>> {
+      Round round(engine_.store(), engine_.shard());
+      const auto take = [&](Commit& commit) -> Result<> {
+        std::optional<pb::EffectsBatch> batch = TRY(commit.build(round));
+        if (batch) {
+          TRY(engine_.preflight(*batch));
+          run.add(*std::move(batch), std::move(commit.done));
+        } else {
+          commit.done({});
+        }
+        return {};
+      };
+      while (run.has_room(mode_ == CommitMode::kBackground && engine_.has_waiting_client())) {
         std::optional<Commit> commit = next_commit();
         if (!commit) break;
-        // Only now, since the gate is held.
-        if (!round) round.emplace(engine_.store(), engine_.shard());
-        auto batch = commit->build(*round);
-        if (batch && !*batch) {
-          commit->done({});
-          continue;
+        if (const auto taken = take(*commit); !taken) {
+          commit->done(fail(taken.error()));
+          break;
         }
-        done.push_back(std::move(commit->done));
-        if (!batch) return fail(std::move(batch).error());
-        return **std::move(batch);
       }
-      return std::nullopt;
+      return run.entries();
     };
-    auto answers = engine_.commit_run(next, mode_);
-    // The engine may fail before it asks for a batch.
-    if (done.empty() && !answers.empty()) {
-      while (auto commit = next_commit()) commit->done(fail(answers.front().error()));
-    }
-    for (size_t i = 0; i < done.size(); ++i) {
-      done[i](answers[i] ? Result<>() : fail(std::move(answers[i]).error()));
-      done[i] = nullptr;
-    }
+    const auto outcomes = engine_.commit_run(mode_, build);
+    if (outcomes) return run.answer(*outcomes);
+    // This node cannot commit now.
+    while (auto commit = next_commit()) commit->done(fail(outcomes.error()));
   }
 
   Engine& engine_;
-  const WriteGate::Mode mode_;
+  const CommitMode mode_;
 
   Mutex mutex_;
   CondVar filled_;

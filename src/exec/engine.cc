@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <iterator>
 #include <utility>
 
 #include <fmt/core.h>
@@ -24,7 +23,6 @@
 #include "settings/startup.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/uuid.h"
-#include "wire/codec.h"
 
 namespace kelbrant::exec {
 
@@ -45,15 +43,6 @@ pb::WriteOrigin origin_of(CommitMode mode) {
 
 Error barrier_failed(std::string_view why) {
   return {Error::kUnavailable, fmt::format("linearizable read barrier failed: {}", why)};
-}
-
-// Whether the batch writes no more than is in it, and nobody will ask for its own reply. Several
-// such can be one entry of the log: what each may do does not depend on the others.
-bool writes_only_itself(const pb::EffectsBatch& batch) {
-  return batch.request_id.empty() &&
-         std::ranges::all_of(batch.effects, [](const pb::Effect& effect) {
-           return effect.op.append_session_message() || effect.op.put_enrichment();
-         });
 }
 
 }  // namespace
@@ -156,12 +145,14 @@ Result<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
 
 Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params,
                                   const ScriptOptions& options) {
+  uint64_t before = 0;
   ExecOutcome outcome = TRY([&]() -> Result<ExecOutcome> {
     // What the caller says of its group counts only if no scope does.
     const std::vector<std::string>& groups = options.scope.group_ids();
     WriteGate::ScriptHold hold(gate_, groups.empty() ? options.request.group_id : groups.front());
     const uint64_t term = TRY(catch_up_to_write());
-    const auto preflight = [this](const pb::EffectsBatch& batch) { return this->preflight(batch); };
+    before = status().applied();
+    const auto preflight = [this](const auto& batch) { return preflight_ungated(batch); };
     const auto propose = [this, term](const pb::EffectsBatch& batch) {
       return std::move(this->propose({&batch, 1}, term).front());
     };
@@ -174,7 +165,7 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
     return TRY(execute_write(plan.statements(), context, target));
   }());
   if (outcome.summary && outcome.summary->batches_applied > 0) {
-    maintain_indexes(outcome.summary->applied_index);
+    maintain_indexes(before + 1);
     return outcome;
   }
   TRY(check_leadership());
@@ -273,21 +264,31 @@ Result<ApplyReply> Engine::commit(Writer writer, pb::EffectsBatch batch) {
 }
 
 Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
-  const std::optional<ApplyReply> reply = TRY([&]() -> Result<std::optional<ApplyReply>> {
+  std::optional<pb::EffectsBatch> batch;
+  const auto build_one = [&]() -> Result<std::span<const pb::EffectsBatch>> {
+    batch = TRY(build(store(), shard()));
+    if (!batch) return {};
+    TRY(preflight(*batch, origin_of(writer.mode)));
+    return std::span(&*batch, 1);
+  };
+  const auto outcomes = TRY(commit_run(writer, build_one));
+  if (outcomes.empty()) return std::nullopt;
+  return TRY(outcomes.front());
+}
+
+Result<std::vector<Result<ApplyReply>>> Engine::commit_run(Writer writer, RunBuilder build) {
+  auto outcomes = TRY([&]() -> Result<std::vector<Result<ApplyReply>>> {
     const WriteGate::Hold hold(gate_, gate_mode(writer.mode), writer.group_id);
     const uint64_t term = TRY(catch_up_to_write());
-    const std::optional<pb::EffectsBatch> batch = TRY(build(store(), shard()));
-    if (!batch) return std::nullopt;
-    TRY(graph::preflight(*shard_.machine, store(), shard(), *batch, origin_of(writer.mode)));
-    return TRY(std::move(propose({&*batch, 1}, term).front()));
+    return propose(TRY(build()), term);
   }());
   // Outside the gate: the next writer does not wait for this.
-  if (reply) {
-    maintain_indexes(reply->applied_index);
-  } else {
+  if (outcomes.empty()) {
     TRY(check_leadership());
+  } else if (outcomes.front()) {
+    maintain_indexes(outcomes.front()->applied_index);
   }
-  return reply;
+  return outcomes;
 }
 
 // Whoever is refused as another node leads by now learns which, and may ask it.
@@ -303,64 +304,13 @@ std::vector<Result<ApplyReply>> Engine::propose(std::span<const pb::EffectsBatch
 
 graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
 
-Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
-  return graph::preflight(*shard_.machine, store(), shard(), batch, pb::WriteOrigin::kNormal,
-                          graph::Callers::kMany);
+Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
+  return graph::preflight(*shard_.machine, store(), shard(), batch, origin);
 }
 
-std::vector<Result<ApplyReply>> Engine::commit_run(NextBatch next, WriteGate::Mode mode) {
-  std::vector<Result<ApplyReply>> answers;
-  {
-    const WriteGate::Hold hold(gate_, mode);
-    const Result<uint64_t> term = catch_up_to_write();
-    if (!term) {
-      answers.push_back(fail(term.error()));
-      return answers;
-    }
-
-    // Others wait until the whole run is on the disk. So background work goes on later if a client
-    // waits, but does a little each time.
-    constexpr uint64_t kMostBytes = 4 << 20;
-    constexpr size_t kLeastOfBackground = 4;
-    // A larger entry saves nothing, and may be more than other members take.
-    constexpr uint64_t kMostJoined = 256 << 10;
-    std::vector<pb::EffectsBatch> entries;
-    std::vector<size_t> places;  // of the batches in `entries`
-    uint64_t bytes = 0;
-    uint64_t joined = 0;  // bytes of the last entry, if others may join it
-    std::optional<Error> failure;
-    while (bytes < kMostBytes) {
-      const bool may_pause =
-          mode == WriteGate::Mode::kBackground && places.size() >= kLeastOfBackground;
-      if (may_pause && gate_.has_waiting_client()) break;
-      std::optional<Result<pb::EffectsBatch>> batch = next();
-      if (!batch) break;
-      const Result<> checked = *batch ? graph::preflight(*shard_.machine, store(), shard(), **batch,
-                                                         pb::WriteOrigin::kNormal)
-                                      : fail(batch->error());
-      if (!checked) {
-        failure = checked.error();
-        break;
-      }
-      const uint64_t size = wire::encoded_size(**batch);
-      bytes += size;
-      const bool may_join = writes_only_itself(**batch);
-      if (may_join && joined > 0 && joined + size <= kMostJoined) {
-        std::ranges::move((*batch)->effects, std::back_inserter(entries.back().effects));
-        joined += size;
-      } else {
-        entries.push_back(**std::move(batch));
-        joined = may_join ? size : 0;
-      }
-      places.push_back(entries.size() - 1);
-    }
-    const std::vector<Result<ApplyReply>> outcomes = propose(entries, *term);
-    for (const size_t place : places) answers.push_back(outcomes[place]);
-    if (failure) answers.push_back(fail(*std::move(failure)));
-  }
-
-  if (!answers.empty() && answers.front()) maintain_indexes(answers.front()->applied_index);
-  return answers;
+Result<> Engine::preflight_ungated(const pb::EffectsBatch& batch) const {
+  return graph::preflight(*shard_.machine, store(), shard(), batch, pb::WriteOrigin::kNormal,
+                          graph::Callers::kMany);
 }
 
 // --- What is derived from the shard's rows ---

@@ -213,18 +213,23 @@ class Engine {
   // The same for a batch that is ready.
   Result<graph::ApplyReply> commit(Writer writer, pb::EffectsBatch batch);
 
-  // Commits many batches in one hold of the gate (commit_queue.h). Calls `next` until it returns
-  // nothing or a failure, or others should have their turn. Then it proposes all batches, and only
-  // after that waits for the first. Returns an answer for each batch, and for the failure. No batch
-  // is applied without those before it.
-  using NextBatch = FunctionRef<std::optional<Result<pb::EffectsBatch>>()>;
-  std::vector<Result<graph::ApplyReply>> commit_run(NextBatch next, WriteGate::Mode mode);
+  // Commits several batches in one hold of the gate (commit_queue.h). Calls `build` once, inside,
+  // proposes all that it returns, and only then waits for the first. There is an outcome for each,
+  // and none is applied without those before it.
+  using RunBuilder = FunctionRef<Result<std::span<const pb::EffectsBatch>>()>;
+  Result<std::vector<Result<graph::ApplyReply>>> commit_run(Writer writer, RunBuilder build);
+
+  // For background work inside the gate, which can leave the rest for later.
+  bool has_waiting_client() { return gate_.has_waiting_client(); }
 
   // Of equal wipes (wipe.h).
   Turns& wipes() { return wipes_; }
 
-  // Checks an ordinary batch that is to be proposed outside of the gate, as many may be at once.
-  Result<> preflight(const pb::EffectsBatch& batch) const;
+  // Checks a batch against the present state of the shard, as is done before a proposal.
+  Result<> preflight(const pb::EffectsBatch& batch,
+                     pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const;
+  // The same for ordinary batches outside of the gate, where many may be checked at once.
+  Result<> preflight_ungated(const pb::EffectsBatch& batch) const;
 
   // --- Search and sizes ---
 

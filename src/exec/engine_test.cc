@@ -285,7 +285,9 @@ TEST_F(EngineTest, QueuedCommitsBuildOnEachOther) {
 
 TEST_F(EngineTest, VectorIndexesFollowCommits) {
   run("CREATE (n {uuid: $a, name: 'A'})");
-  run("MATCH (n) CALL db.create.setNodeVectorProperty(n, 'name_embedding', [3, 4])");
+  EXPECT_EQ(run("MATCH (n) CALL (n) { CALL db.create.setNodeVectorProperty(n, 'name_embedding', "
+                "[3, 4]) } IN TRANSACTIONS OF 1 ROWS; MATCH (n) SET n.x = 1"),
+            "1 rows, 0 created, 2 batches\n");
   EXPECT_THAT(engine_->vector_indexes().index_sizes(),
               ElementsAre(index::HnswIndexSize{.vkind = 0, .node_count = 1, .live_count = 1},
                           index::HnswIndexSize{.vkind = 1}, index::HnswIndexSize{.vkind = 2}));

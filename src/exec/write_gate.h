@@ -40,7 +40,6 @@ class WriteGate {
     WriteGate& gate_;
   };
 
-  // For background work inside, which can leave the rest for later.
   bool has_waiting_client() EXCLUDES(mutex_) {
     const MutexLock lock(mutex_);
     return !clients_.empty();

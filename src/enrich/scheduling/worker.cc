@@ -70,7 +70,7 @@ DebugStage failing_stage(pb::EnrichState state) {
 EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)
     : with_(std::move(collaborators)),
       started_us_(now_us()),
-      commits_(*with_.engine, exec::WriteGate::Mode::kBackground) {}
+      commits_(*with_.engine, exec::CommitMode::kBackground) {}
 
 // --- Writing ---
 

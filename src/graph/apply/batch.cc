@@ -13,8 +13,7 @@ Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard
                             const pb::EffectsBatch& batch, Purpose purpose, uint64_t max_writes) {
   if (batch.shard_id != shard) return fail(shard_mismatch(shard, batch.shard_id));
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
-    TRY(validate_privileged_batch_shape(batch));
-    TRY(validate_privileged_batch_state(txn, store, shard, batch));
+    TRY(check_pack_batch(txn, store, shard, batch));
   }
   if (!batch.request_id.empty()) {
     if (const auto reply =

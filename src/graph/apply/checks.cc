@@ -24,17 +24,11 @@ Result<Bytes> encode_checked(const Record& record, std::string_view too_large) {
   return encoded;
 }
 
-// Checks the key and size of a stored node or edge before it is decoded.
-Result<> check_record_row(ByteView key, ByteView value, uint32_t shard,
-                          std::string_view too_large) {
-  if (key.size() != keys::kShardSize + Uuid16::kSize) {
-    return fail(malformed("graph record key length"));
+Result<uint16_t> stored_schema_id(uint32_t id) {
+  if (!std::in_range<uint16_t>(id)) {
+    return fail(malformed("stored label/etype id exceeds u16"));
   }
-  if (load_be<uint32_t>(key.data()) != shard) {
-    return fail(malformed("graph record key shard mismatch"));
-  }
-  if (value.size() > kMaxRecordSize) return fail(malformed(too_large));
-  return {};
+  return static_cast<uint16_t>(id);
 }
 
 }  // namespace
@@ -75,13 +69,6 @@ Result<Uuid16> stored_uuid(ByteView bytes) {
   return *uuid;
 }
 
-Result<uint16_t> stored_schema_id(uint32_t id) {
-  if (!std::in_range<uint16_t>(id)) {
-    return fail(malformed("stored label/etype id exceeds u16"));
-  }
-  return static_cast<uint16_t>(id);
-}
-
 Result<AclTag> stored_acl_tag(ByteView bytes) {
   return acl_tag(bytes, malformed, "stored ACL tag is not 9 bytes", "stored ACL tag discriminant");
 }
@@ -91,45 +78,35 @@ Result<storage::EdgeEnds> stored_edge_ends(const pb::EdgeRecord& edge) {
                            TRY(stored_uuid(edge.dst))};
 }
 
-Result<pb::NodeRecord> decode_stored_node_at(ByteView key, ByteView value, uint32_t shard) {
-  TRY(check_record_row(key, value, shard, "stored node exceeds maximum encoded size"));
-  auto node = TRY(wire::decode<pb::NodeRecord>(value));
-  const Uuid16 uuid = TRY(stored_uuid(node.uuid));
-  TRY(stored_acl_tag(node.acl_tag));
-  for (const uint32_t label : node.labels) TRY(stored_schema_id(label));
-  if (uuid != keys::uuid_from_key(key)) {
-    return fail(malformed("g_node key/record mismatch"));
-  }
-  return node;
-}
-
-Result<pb::EdgeRecord> decode_stored_edge_at(ByteView key, ByteView value, uint32_t shard) {
-  TRY(check_record_row(key, value, shard, "stored edge exceeds maximum encoded size"));
-  auto edge = TRY(wire::decode<pb::EdgeRecord>(value));
-  const Uuid16 uuid = TRY(stored_uuid(edge.edge_uuid));
-  TRY(stored_edge_ends(edge));
-  TRY(stored_acl_tag(edge.acl_tag));
-  for (const Bytes& episode : edge.episodes) TRY(stored_uuid(episode));
-  if (uuid != keys::uuid_from_key(key)) {
-    return fail(malformed("g_edge key/record mismatch"));
-  }
-  return edge;
-}
-
 Result<std::optional<pb::NodeRecord>> stored_node(rivize::Txn& txn, const Store& store,
                                                   uint32_t shard, const Uuid16& node) {
-  const Key key = keys::node_key(shard, node);
-  const auto row = TRY(txn.find(store[Cf::kGNode], key));
+  const auto row = TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, node)));
   if (!row) return std::nullopt;
-  return decode_stored_node_at(key, *row, shard);
+  if (row->size() > kMaxRecordSize) {
+    return fail(malformed("stored node exceeds maximum encoded size"));
+  }
+  auto record = TRY(wire::decode<pb::NodeRecord>(*row));
+  if (TRY(stored_uuid(record.uuid)) != node) return fail(malformed("g_node key/record mismatch"));
+  TRY(stored_acl_tag(record.acl_tag));
+  for (const uint32_t label : record.labels) TRY(stored_schema_id(label));
+  return record;
 }
 
 Result<std::optional<pb::EdgeRecord>> stored_edge(rivize::Txn& txn, const Store& store,
                                                   uint32_t shard, const Uuid16& edge) {
-  const Key key = keys::edge_key(shard, edge);
-  const auto row = TRY(txn.find(store[Cf::kGEdge], key));
+  const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
   if (!row) return std::nullopt;
-  return decode_stored_edge_at(key, *row, shard);
+  if (row->size() > kMaxRecordSize) {
+    return fail(malformed("stored edge exceeds maximum encoded size"));
+  }
+  auto record = TRY(wire::decode<pb::EdgeRecord>(*row));
+  if (TRY(stored_uuid(record.edge_uuid)) != edge) {
+    return fail(malformed("g_edge key/record mismatch"));
+  }
+  TRY(stored_edge_ends(record));
+  TRY(stored_acl_tag(record.acl_tag));
+  for (const Bytes& episode : record.episodes) TRY(stored_uuid(episode));
+  return record;
 }
 
 }  // namespace kelbrant::graph

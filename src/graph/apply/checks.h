@@ -25,19 +25,15 @@ Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge);
 
 // For fields of a stored record: the failures are `Malformed`.
 Result<Uuid16> stored_uuid(ByteView bytes);
-Result<uint16_t> stored_schema_id(uint32_t id);
 Result<AclTag> stored_acl_tag(ByteView bytes);
 
-// Decode a stored record and check it against the key that it stands under.
-Result<pb::NodeRecord> decode_stored_node_at(ByteView key, ByteView value, uint32_t shard);
-Result<pb::EdgeRecord> decode_stored_edge_at(ByteView key, ByteView value, uint32_t shard);
-
+// Records whose fields have all been checked.
 Result<std::optional<pb::NodeRecord>> stored_node(rivize::Txn& txn, const Store& store,
                                                   uint32_t shard, const Uuid16& node);
 Result<std::optional<pb::EdgeRecord>> stored_edge(rivize::Txn& txn, const Store& store,
                                                   uint32_t shard, const Uuid16& edge);
 
-// The ends of an edge whose record has passed `decode_stored_edge_at`.
+// The ends of a stored edge.
 Result<storage::EdgeEnds> stored_edge_ends(const pb::EdgeRecord& edge);
 
 }  // namespace kelbrant::graph

@@ -20,14 +20,14 @@ TEST_F(Checks, StoredRecordsMustFitTheirKeys) {
   const auto node_error = [&](auto change) {
     pb::NodeRecord changed = node;
     change(changed);
-    return error_text(
-        decode_stored_node_at(keys::node_key(kShard, uuid), wire::encode(changed), kShard));
+    put_record(Cf::kGNode, keys::node_key(kShard, uuid), changed);
+    return error_text(in_txn(stored_node, uuid));
   };
   const auto edge_error = [&](auto change) {
     pb::EdgeRecord changed = edge;
     change(changed);
-    return error_text(
-        decode_stored_edge_at(keys::edge_key(kShard, uuid), wire::encode(changed), kShard));
+    put_record(Cf::kGEdge, keys::edge_key(kShard, uuid), changed);
+    return error_text(in_txn(stored_edge, uuid));
   };
   EXPECT_EQ(node_error([](auto&) {}), kNoError);
   EXPECT_EQ(edge_error([](auto&) {}), kNoError);
@@ -47,9 +47,6 @@ TEST_F(Checks, StoredRecordsMustFitTheirKeys) {
       {edge_error([](auto& it) { it.episodes.push_back("e"); }), "stored uuid is not 16 bytes"},
       {edge_error([](auto& it) { it.fact = Bytes(1 << 20, 'x'); }),
        "stored edge exceeds maximum encoded size"},
-      {error_text(decode_stored_node_at("short", "", kShard)), "graph record key length"},
-      {error_text(decode_stored_node_at(keys::node_key(8, uuid), "", kShard)),
-       "graph record key shard mismatch"},
   };
   for (const auto& [error, text] : cases) EXPECT_EQ(error, "malformed data: " + text);
 }

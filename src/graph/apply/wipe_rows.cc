@@ -7,6 +7,7 @@
 #include "graph/apply/derived_rows.h"
 #include "graph/apply/elements.h"
 #include "graph/apply/vectors.h"
+#include "graph/queues/pending.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -53,9 +54,7 @@ Result<> wipe_checkpoint(ApplyContext& ctx, const Uuid16& episode) {
   if (!row) return {};
   // A checkpoint that does not decode is deleted, too.
   if (const auto header = wire::decode<pb::EnrichCheckpointHeaderProjection>(*row)) {
-    TRY(remove_row(ctx, Cf::kEnrichPending,
-                   keys::enrich_pending_key(ctx.shard, header->group_id, header->session_uuid,
-                                            header->seq, episode)));
+    TRY(remove_row(ctx, Cf::kEnrichPending, pending_key(ctx.shard, episode, *header)));
     const std::optional<Uuid16> session = Uuid16::from_bytes(header->session_uuid);
     if (session) TRY(detach_session(ctx, header->group_id, *session));
   }
@@ -74,12 +73,25 @@ Result<> wipe_postings(ApplyContext& ctx, const Uuid16& element) {
   return {};
 }
 
+// Fails unless a record that a pack's inventory lists is there, and belongs to the pack.
+template <typename Record>
+Result<> check_listed(const std::optional<Record>& record, const AclTag& pack) {
+  if (!record) return fail(malformed("Pack inventory record missing"));
+  return require(TRY(stored_acl_tag(record->acl_tag)) == pack,
+                 "Pack inventory record is outside cleanup authority");
+}
+
 Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
   if (const auto listed = keys::parse_pack_record_key(key)) {
-    TRY(authorize(ctx, {AclTag::Kind::kPackScope, listed->scope}));
+    const AclTag pack{AclTag::Kind::kPackScope, listed->scope};
+    TRY(authorize(ctx, pack));
     if (!TRY(ctx.txn.find(ctx.store[Cf::kPackIndex], key))) return {};
     // Edges are wiped before their nodes.
-    if (listed->kind == ElementKind::kEdge) return delete_edge_by_uuid(ctx, listed->element);
+    if (listed->kind == ElementKind::kEdge) {
+      TRY(check_listed(TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, listed->element)), pack));
+      return delete_edge_by_uuid(ctx, listed->element);
+    }
+    TRY(check_listed(TRY(stored_node(ctx.txn, ctx.store, ctx.shard, listed->element)), pack));
     return delete_node(ctx, {.uuid = listed->element.to_bytes()});
   }
   const Key markers = Key::of(ctx.shard, keys::tag::Pack::kForkMarker);

@@ -1,5 +1,6 @@
 #include "graph/apply/packs/batches.h"
 
+#include <algorithm>
 #include <optional>
 #include <set>
 #include <string_view>
@@ -10,14 +11,12 @@
 #include "base/hash/cid.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/packs/artifact.h"
-#include "graph/apply/packs/records.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
 namespace {
 
 using Op = pb::Effect::Op;
-using storage::ElementKind;
 
 constexpr size_t kRequestIdSize = 16;
 constexpr size_t kMaxChunksInBatch = 32;
@@ -34,7 +33,7 @@ Result<> validate_canonical_pack_group(std::string_view group_id) {
 }
 
 // A cleanup may wipe the records and chunks in `pack_index`, but no fork markers.
-Result<> check_cleanup_shape(const pb::EffectsBatch& batch) {
+Result<> check_cleanup(const pb::EffectsBatch& batch) {
   const Key fork_markers = Key::of(keys::tag::Pack::kForkMarker);
   for (const pb::Effect& effect : batch.effects) {
     const pb::WipeRows* rows = effect.op.wipe_rows();
@@ -147,61 +146,21 @@ class StateRules {
   // Chunk 0 must come first: it says which file the others must belong to.
   Result<> check_artifact(const pb::EffectsBatch& batch) {
     const pb::PutPackArtifactChunk& first = *batch.effects.front().op.put_pack_artifact_chunk();
-    std::optional<pb::PutPackArtifactChunk> opening;
-    if (const auto row = TRY(chunk_row(first.pack_scope_id, 0))) {
-      opening = TRY(wire::decode<pb::PutPackArtifactChunk>(*row));
-      TRY(validate_stored_pack_artifact_chunk(*opening, 0));
+    const Key opening = keys::pack_artifact_chunk_key(shard_, first.pack_scope_id, 0);
+    if (const auto row = TRY(txn_.find(store_[Cf::kPackIndex], opening))) {
+      const auto stored = TRY(wire::decode<pb::PutPackArtifactChunk>(*row));
+      TRY(validate_stored_pack_artifact_chunk(stored, 0));
+      return require(same_pack_artifact_identity(first, stored),
+                     "Pack artifact conflicts with committed identity");
     }
-    bool has_opening = opening.has_value();
-    for (const pb::Effect& effect : batch.effects) {
-      has_opening |= effect.op.put_pack_artifact_chunk()->ordinal == 0;
-    }
-    TRY(require(has_opening, "first Pack artifact batch must include ordinal zero"));
-
-    for (const pb::Effect& effect : batch.effects) {
-      const pb::PutPackArtifactChunk& chunk = *effect.op.put_pack_artifact_chunk();
-      TRY(require(!opening || same_pack_artifact_identity(chunk, *opening),
-                  "Pack artifact conflicts with committed identity"));
-      const auto row = TRY(chunk_row(chunk.pack_scope_id, chunk.ordinal));
-      if (!row || *row == wire::encode(chunk)) continue;
-      TRY(validate_stored_pack_artifact_chunk(TRY(wire::decode<pb::PutPackArtifactChunk>(*row)),
-                                              chunk.ordinal));
-      return fail(invalid_batch("Pack artifact chunk conflicts with committed bytes"));
-    }
-    return {};
-  }
-
-  // Checks that the listed records exist and belong to the pack.
-  Result<> check_cleanup(const pb::EffectsBatch& batch) {
-    for (const pb::Effect& effect : batch.effects) {
-      for (const Bytes& key : effect.op.wipe_rows()->keys) {
-        const Key row = Key::of(shard_, key);
-        const auto listed = keys::parse_pack_record_key(row);
-        if (listed && TRY(txn_.find(store_[Cf::kPackIndex], row))) TRY(check_listed(*listed));
-      }
-    }
-    return {};
+    const auto opens = [](const pb::Effect& effect) {
+      return effect.op.put_pack_artifact_chunk()->ordinal == 0;
+    };
+    return require(std::ranges::any_of(batch.effects, opens),
+                   "first Pack artifact batch must include ordinal zero");
   }
 
  private:
-  Result<std::optional<ByteView>> chunk_row(uint64_t scope, uint32_t ordinal) {
-    return txn_.find(store_[Cf::kPackIndex], keys::pack_artifact_chunk_key(shard_, scope, ordinal));
-  }
-
-  Result<> check_listed(const keys::PackRecordKey& listed) {
-    const auto is_owned = [&](const auto& record) -> Result<bool> {
-      return TRY(stored_acl_tag(record.acl_tag)) == AclTag{AclTag::Kind::kPackScope, listed.scope};
-    };
-    if (listed.kind == ElementKind::kNode) {
-      const auto node = TRY(stored_node(txn_, store_, shard_, listed.element));
-      if (!node) return fail(malformed("Pack inventory node missing"));
-      return require(TRY(is_owned(*node)), "Pack inventory node is outside cleanup authority");
-    }
-    const auto edge = TRY(stored_edge(txn_, store_, shard_, listed.element));
-    if (!edge) return fail(malformed("Pack inventory edge missing"));
-    return require(TRY(is_owned(*edge)), "Pack inventory edge is outside cleanup authority");
-  }
-
   Result<> check_endpoint(const pb::EdgeRecord& edge, ByteView endpoint) {
     const Uuid16 uuid = TRY(checked_uuid(endpoint));
     std::optional<pb::NodeRecord> stored;
@@ -223,31 +182,24 @@ class StateRules {
   std::unordered_map<Uuid16, const pb::NodeRecord*> installed_;  // by the batch, so far
 };
 
-bool carries_artifact(const pb::EffectsBatch& batch) {
-  return batch.effects.front().op.put_pack_artifact_chunk() != nullptr;
-}
-
 }  // namespace
 
-Result<> validate_privileged_batch_shape(const pb::EffectsBatch& batch) {
-  if (batch.write_origin < pb::WriteOrigin::kNormal ||
-      batch.write_origin > pb::WriteOrigin::kPackCleanup) {
+Result<> check_pack_batch(rivize::Txn& txn, const Store& store, uint32_t shard,
+                          const pb::EffectsBatch& batch) {
+  if (!wire::is_known(batch.write_origin)) {
     return fail(unknown_write_origin(std::to_underlying(batch.write_origin)));
   }
   TRY(require(!batch.effects.empty(), "privileged Pack batch must contain an effect"));
-  TRY(require(batch.write_origin != pb::WriteOrigin::kNormal,
-              "privileged Pack boundary requires privileged origin"));
-  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) return check_cleanup_shape(batch);
+  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) return check_cleanup(batch);
   TRY(require(batch.request_id.size() == kRequestIdSize,
               "privileged Pack request_id must be 16 bytes"));
-  return carries_artifact(batch) ? check_artifact_shape(batch) : InstallShape().check(batch);
-}
-
-Result<> validate_privileged_batch_state(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                         const pb::EffectsBatch& batch) {
   StateRules rules(txn, store, shard);
-  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) return rules.check_cleanup(batch);
-  return carries_artifact(batch) ? rules.check_artifact(batch) : rules.check_install(batch);
+  if (batch.effects.front().op.put_pack_artifact_chunk()) {
+    TRY(check_artifact_shape(batch));
+    return rules.check_artifact(batch);
+  }
+  TRY(InstallShape().check(batch));
+  return rules.check_install(batch);
 }
 
 }  // namespace kelbrant::graph

@@ -1,6 +1,6 @@
 // The rules for batches with a pack's own write origin, which may write what ordinary ones may not.
 // There are three kinds: the nodes and edges of one pack, chunks of its file, and the removal of
-// some of these. Each must pass both checks before any of its effects is applied.
+// some of these.
 
 #pragma once
 
@@ -8,11 +8,8 @@
 
 namespace kelbrant::graph {
 
-// Checks the batch by itself.
-Result<> validate_privileged_batch_shape(const pb::EffectsBatch& batch);
-
-// Checks a batch whose shape is valid against the shard's rows.
-Result<> validate_privileged_batch_state(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                         const pb::EffectsBatch& batch);
+// Checks the batch by itself and against the shard's rows, before any of its effects is applied.
+Result<> check_pack_batch(rivize::Txn& txn, const Store& store, uint32_t shard,
+                          const pb::EffectsBatch& batch);
 
 }  // namespace kelbrant::graph

@@ -143,7 +143,7 @@ TEST_F(PackBatches, InstallingAgainChangesNothingThatIsThere) {
   const Key missing =
       keys::pack_record_key(kShard, kScope, storage::ElementKind::kNode, filled_uuid(9));
   store.put(Cf::kPackIndex, missing, {});
-  EXPECT_EQ(attempt(cleanup({missing})), "malformed data: Pack inventory node missing");
+  EXPECT_EQ(attempt(cleanup({missing})), "malformed data: Pack inventory record missing");
 }
 
 TEST_F(PackBatches, AFileComesBackByteForByte) {

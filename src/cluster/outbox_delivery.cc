@@ -12,6 +12,7 @@
 
 #include "base/log.h"
 #include "base/threads/thread.h"
+#include "graph/adjacency.h"
 
 namespace kelbrant::cluster {
 

@@ -13,11 +13,15 @@ namespace {
 using storage::EdgeEnds;
 using storage::Role;
 
-Result<EdgeEnds> parse_stored_ends(ByteView row, const Uuid16& edge) {
-  if (row.size() > kMaxRecordSize) {
+// What the edge connects by its record, if it has one.
+Result<std::optional<EdgeEnds>> stored_ends(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                            const Uuid16& edge) {
+  const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
+  if (!row) return std::nullopt;
+  if (row->size() > kMaxRecordSize) {
     return fail(malformed("stored edge exceeds maximum encoded size"));
   }
-  const auto record = TRY(wire::decode<pb::EdgeEndsProjection>(row));
+  const auto record = TRY(wire::decode<pb::EdgeEndsProjection>(*row));
   const std::optional<Uuid16> uuid = Uuid16::from_bytes(record.edge_uuid);
   const std::optional<Uuid16> src = Uuid16::from_bytes(record.src);
   const std::optional<Uuid16> dst = Uuid16::from_bytes(record.dst);
@@ -29,13 +33,6 @@ Result<EdgeEnds> parse_stored_ends(ByteView row, const Uuid16& edge) {
   }
   if (*uuid != edge) return fail(malformed("g_edge key/record mismatch"));
   return EdgeEnds{*src, static_cast<uint16_t>(record.etype), *dst};
-}
-
-// Whether the edge's record agrees with an adjacency row.
-Result<bool> record_agrees(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge,
-                           const EdgeEnds& ends) {
-  const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
-  return row && TRY(parse_stored_ends(*row, edge)) == ends;
 }
 
 // The neighbours according to the node's adjacency rows, not checked yet.
@@ -98,7 +95,7 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
     }
     const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}
                                    : EdgeEnds{candidate.other, candidate.etype, node};
-    if (TRY(record_agrees(txn, store, shard, candidate.edge, ends))) neighbors[kept++] = candidate;
+    if (TRY(stored_ends(txn, store, shard, candidate.edge)) == ends) neighbors[kept++] = candidate;
   }
   neighbors.resize(kept);
   return neighbors;
@@ -118,6 +115,13 @@ Result<> scan_edges(rivize::Txn& txn, const Store& store, uint32_t shard, const 
                              }));
   }
   return {};
+}
+
+Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge) {
+  const auto ends = TRY(stored_ends(txn, store, shard, edge));
+  if (!ends) return false;
+  const Key listed = keys::adjacency_key(shard, Role::kSource, *ends, edge);
+  return TRY(txn.find(store[adjacency_family(Role::kSource)], listed)).has_value();
 }
 
 Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,

@@ -24,6 +24,9 @@ constexpr Cf adjacency_family(storage::Role role) {
 Result<> scan_edges(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node,
                     FunctionRef<void(storage::Role role, const Uuid16& edge)> visit);
 
+// Whether the edge is the shard's own, and not a copy that another has sent it.
+Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge);
+
 struct Neighbor {
   Uuid16 other;
   Uuid16 edge;

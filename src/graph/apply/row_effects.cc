@@ -58,11 +58,6 @@ struct StoredCheckpoint {
   Key pending_key;  // of the row that it has in `enrich_pending` while it waits
 };
 
-Key pending_key(const ApplyContext& ctx, const Uuid16& episode, const auto& checkpoint) {
-  return keys::enrich_pending_key(ctx.shard, checkpoint.group_id, checkpoint.session_uuid,
-                                  checkpoint.seq, episode);
-}
-
 Result<std::optional<StoredCheckpoint>> stored_checkpoint(ApplyContext& ctx,
                                                           const Uuid16& episode) {
   const auto row =
@@ -72,7 +67,7 @@ Result<std::optional<StoredCheckpoint>> stored_checkpoint(ApplyContext& ctx,
   if (!header) {
     return fail(malformed("stored enrichment checkpoint does not decode"));
   }
-  return StoredCheckpoint{header->state, pending_key(ctx, episode, *header)};
+  return StoredCheckpoint{header->state, pending_key(ctx.shard, episode, *header)};
 }
 
 }  // namespace
@@ -174,7 +169,7 @@ Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect) {
     }
   }
   // An episode that has moved to another session would wait in the old one for ever.
-  if (stored && stored->pending_key != pending_key(ctx, episode, *checkpoint)) {
+  if (stored && stored->pending_key != pending_key(ctx.shard, episode, *checkpoint)) {
     TRY(ctx.txn.remove(ctx.store[Cf::kEnrichPending], stored->pending_key));
   }
   TRY(put_record(ctx, Cf::kEnrichment, keys::enrichment_key(ctx.shard, episode), *checkpoint));

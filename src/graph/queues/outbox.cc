@@ -1,10 +1,10 @@
 #include "graph/queues/outbox.h"
 
 #include "base/function_ref.h"
+#include "graph/adjacency.h"
 #include "graph/meta.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
-#include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -71,16 +71,6 @@ Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::M
   }
   // No mirror can delete an edge of the target's own.
   return is_here && !TRY(owns_edge(txn, store, shard, TRY(checked(*uuid))));
-}
-
-Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge) {
-  const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
-  if (!row) return false;
-  const auto record = TRY(wire::decode<pb::EdgeEndsProjection>(*row));
-  const storage::EdgeEnds ends{TRY(checked(record.src)), static_cast<uint16_t>(record.etype),
-                               TRY(checked(record.dst))};
-  const Key listed = keys::adjacency_key(shard, storage::Role::kSource, ends, edge);
-  return TRY(txn.find(store[Cf::kGOut], listed)).has_value();
 }
 
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {

@@ -35,9 +35,6 @@ const Bytes* mirrored_edge(const pb::MirrorOut& mirror);
 // that arrive before their node are skipped, or deletes an edge whose copy still exists.
 Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::MirrorOut& mirror);
 
-// Whether the edge is the shard's own, and not a copy that another has sent it.
-Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge);
-
 // Every row below the watermark has been delivered.
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard);
 Result<> write_drain_watermark(const Store& store, uint32_t shard, uint64_t watermark);

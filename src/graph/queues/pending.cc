@@ -13,12 +13,6 @@
 namespace kelbrant::graph {
 namespace {
 
-// Takes a checkpoint or its header projection.
-Key pending_key(uint32_t shard, const Uuid16& episode, const auto& checkpoint) {
-  return keys::enrich_pending_key(shard, checkpoint.group_id, checkpoint.session_uuid,
-                                  checkpoint.seq, episode);
-}
-
 rivize::Iterator index_rows(rivize::Txn& txn, const Store& store, uint32_t shard) {
   return storage::prefix_iterator(txn, store[Cf::kEnrichPending],
                                   keys::enrich_pending_prefix(shard));

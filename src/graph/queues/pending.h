@@ -29,6 +29,12 @@ bool is_waiting(const auto& checkpoint) {
          checkpoint.enrich_mode != pb::EnrichMode::kDisabled;
 }
 
+// The key of an episode's row. Takes the same.
+Key pending_key(uint32_t shard, const Uuid16& episode, const auto& checkpoint) {
+  return keys::enrich_pending_key(shard, checkpoint.group_id, checkpoint.session_uuid,
+                                  checkpoint.seq, episode);
+}
+
 // Keeps an episode's row in step with the checkpoint that the same transaction writes. If the
 // checkpoint's group, session or sequence has changed, the caller removes the old row, which has
 // another key.

@@ -1,8 +1,8 @@
+#include "graph/adjacency.h"
 #include "graph/apply/batch.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/edges/mirrors.h"
 #include "graph/apply/elements.h"
-#include "graph/queues/outbox.h"
 
 namespace kelbrant::graph {
 

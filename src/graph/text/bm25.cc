@@ -2,9 +2,8 @@
 
 #include <algorithm>
 #include <optional>
-#include <utility>
 
-#include "graph/text/postings.h"
+#include "graph/text/tokenizer.h"
 #include "graph/types.h"
 #include "storage/values.h"
 
@@ -18,46 +17,55 @@ uint64_t bumped(uint64_t count, int64_t delta) {
   return delta >= 0 ? count + delta : count - std::min(count, -static_cast<uint64_t>(delta));
 }
 
-// Writes into a transaction. After its first failure it does nothing more.
-class VeskPostingSink final : public PostingSink {
+int64_t length_of(const TermFreqs& terms) {
+  uint32_t length = 0;
+  for (const auto& [term, frequency] : terms) length += frequency;
+  return length;
+}
+
+// Writes what differs between two versions of an element.
+class PostingsDiff {
  public:
-  VeskPostingSink(rivize::Txn& txn, const Store& store, uint32_t shard)
-      : txn_(txn), postings_(store[Cf::kTPost]), stats_(store[Cf::kTStat]), shard_(shard) {}
+  PostingsDiff(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& element)
+      : txn_(txn),
+        postings_(store[Cf::kTPost]),
+        stats_(store[Cf::kTStat]),
+        shard_(shard),
+        element_(element) {}
 
-  const Result<>& status() const { return status_; }
+  // In one field. A version that has no document there is null; one without words has a length.
+  Result<> write(uint8_t field, const TermFreqs* before, const TermFreqs* after) {
+    const TermFreqs none;
+    const TermFreqs& old_terms = before ? *before : none;
+    const TermFreqs& new_terms = after ? *after : none;
+    for (const auto& [term, frequency] : new_terms) {
+      const uint32_t* const earlier = old_terms.get(term);
+      if (earlier && *earlier == frequency) continue;
+      TRY(txn_.put(postings_, keys::post_key(shard_, field, term, element_),
+                   values::encode_varint(frequency)));
+      if (!earlier) TRY(bump_frequency(keys::stat_df_key(shard_, field, term), +1));
+    }
+    for (const auto& [term, frequency] : old_terms) {
+      if (new_terms.contains(term)) continue;
+      TRY(txn_.remove(postings_, keys::post_key(shard_, field, term, element_)));
+      TRY(bump_frequency(keys::stat_df_key(shard_, field, term), -1));
+    }
 
-  void put_post(uint8_t field, std::string_view term, const Uuid16& element,
-                uint32_t frequency) override {
-    if (!status_) return;
-    status_ = txn_.put(postings_, keys::post_key(shard_, field, term, element),
-                       values::encode_varint(frequency));
-  }
-
-  void del_post(uint8_t field, std::string_view term, const Uuid16& element) override {
-    if (status_) status_ = txn_.remove(postings_, keys::post_key(shard_, field, term, element));
-  }
-
-  void set_doclen(uint8_t field, const Uuid16& element, uint32_t length) override {
-    if (!status_) return;
-    status_ = txn_.put(stats_, keys::stat_doclen_key(shard_, field, element),
-                       values::encode_varint(length));
-  }
-
-  void del_doclen(uint8_t field, const Uuid16& element) override {
-    if (status_) status_ = txn_.remove(stats_, keys::stat_doclen_key(shard_, field, element));
-  }
-
-  void bump_df(uint8_t field, std::string_view term, int64_t delta) override {
-    if (status_) status_ = bump_df_row(keys::stat_df_key(shard_, field, term), delta);
-  }
-
-  void bump_corpus(uint8_t field, int64_t doc_delta, int64_t len_delta) override {
-    if (!status_) return;
-    status_ = bump_corpus_row(keys::stat_corpus_key(shard_, field), doc_delta, len_delta);
+    const Key length_key = keys::stat_doclen_key(shard_, field, element_);
+    const int64_t length = length_of(new_terms);
+    const int64_t growth = length - length_of(old_terms);
+    if (!after) {
+      TRY(txn_.remove(stats_, length_key));
+    } else if (!before || growth != 0) {
+      TRY(txn_.put(stats_, length_key, values::encode_varint(length)));
+    }
+    const int documents = (after ? 1 : 0) - (before ? 1 : 0);
+    return bump_corpus(keys::stat_corpus_key(shard_, field), documents, growth);
   }
 
  private:
-  Result<> bump_df_row(const Key& key, int64_t delta) {
+  // The number of documents that have a term.
+  Result<> bump_frequency(const Key& key, int64_t delta) {
     const std::optional<ByteView> row = TRY(txn_.find(stats_, key));
     const auto before = row ? values::read_varint(*row) : values::Varint();
     if (!before) return fail(malformed("t_stat varint"));
@@ -67,7 +75,7 @@ class VeskPostingSink final : public PostingSink {
     return txn_.put(stats_, key, values::encode_varint(after));
   }
 
-  Result<> bump_corpus_row(const Key& key, int64_t doc_delta, int64_t len_delta) {
+  Result<> bump_corpus(const Key& key, int64_t doc_delta, int64_t len_delta) {
     const std::optional<ByteView> row = TRY(txn_.find(stats_, key));
     const auto before = row ? values::decode_corpus(*row) : values::Corpus();
     if (!before) return fail(malformed("t_stat corpus"));
@@ -82,16 +90,26 @@ class VeskPostingSink final : public PostingSink {
   rivize::ColumnFamily& postings_;
   rivize::ColumnFamily& stats_;
   const uint32_t shard_;
-  Result<> status_;
+  const Uuid16& element_;
 };
 
 }  // namespace
 
 Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
                            const Uuid16& element, ElementRef before, ElementRef after) {
-  VeskPostingSink sink(txn, store, shard);
-  postings::maintain(sink, element, before, after);
-  return sink.status();
+  const std::optional<fields::Document> old_doc = fields::extract(before);
+  const std::optional<fields::Document> new_doc = fields::extract(after);
+  if (old_doc == new_doc) return {};
+
+  const TermFreqs old_terms = old_doc ? term_freqs(old_doc->text) : TermFreqs();
+  const TermFreqs new_terms = new_doc ? term_freqs(new_doc->text) : TermFreqs();
+  PostingsDiff diff(txn, store, shard, element);
+  if (old_doc && new_doc && old_doc->field == new_doc->field) {
+    return diff.write(new_doc->field, &old_terms, &new_terms);
+  }
+  if (old_doc) TRY(diff.write(old_doc->field, &old_terms, nullptr));
+  if (new_doc) TRY(diff.write(new_doc->field, nullptr, &new_terms));
+  return {};
 }
 
 }  // namespace kelbrant::graph

@@ -21,8 +21,12 @@ namespace values = storage::values;
 
 constexpr uint32_t kShard = 1;
 
-Result<> index_new_entity(const TestStore& store, const Uuid16& uuid) {
-  const pb::NodeRecord node{.labels = {labels::kEntity}, .name = "x"};
+pb::NodeRecord entity(std::string name) {
+  return {.labels = {labels::kEntity}, .name = std::move(name)};
+}
+
+Result<> index_new_entity(const TestStore& store, const Uuid16& uuid, std::string name = "x") {
+  const pb::NodeRecord node = entity(std::move(name));
   rivize::Txn txn = store->begin();
   TRY(maintain_postings(txn, *store, kShard, uuid, {}, &node));
   return txn.commit();
@@ -115,6 +119,31 @@ TEST(Bm25, RowsEqualAFreshIndexAfterRandomChanges) {
     return row.first.first != Cf::kTPost && row.first.first != Cf::kTStat;
   });
   EXPECT_EQ(rows, expected);
+}
+
+TEST(Bm25, OnlyRowsThatDifferAreWritten) {
+  const struct {
+    std::string before, after;
+    size_t postings, stats;
+  } cases[] = {
+      {"x y", "Y, the X", 0, 0},
+      {"x y", "x y y", 1, 2},
+      {"x y", "y z", 2, 2},
+  };
+  for (const auto& [before, after, postings, stats] : cases) {
+    const TestStore store;
+    ASSERT_OK(index_new_entity(store, numbered_uuid(1), before));
+    const pb::NodeRecord old_node = entity(before), new_node = entity(after);
+    rivize::Txn txn = store->begin();
+    ASSERT_OK(maintain_postings(txn, *store, kShard, numbered_uuid(1), &old_node, &new_node));
+    const auto writes = [&](Cf family) {
+      size_t count = 0;
+      txn.for_each_write((*store)[family], [&](ByteView, std::optional<ByteView>) { ++count; });
+      return count;
+    };
+    EXPECT_EQ(writes(Cf::kTPost), postings) << after;
+    EXPECT_EQ(writes(Cf::kTStat), stats) << after;
+  }
 }
 
 TEST(Bm25, DamagedRowsAreReported) {

@@ -12,7 +12,7 @@
 
 #include <fmt/core.h>
 
-#include "graph/apply/preflight.h"
+#include "graph/apply/batch.h"
 #include "graph/builtins/names.h"
 #include "storage/scan.h"
 #include "store/workload.h"
@@ -41,9 +41,7 @@ class Shard {
     must(machine_.apply_committed(*store_, kShard, marker, batch));
   }
 
-  void try_out(const pb::EffectsBatch& batch) {
-    must(graph::preflight(machine_, *store_, kShard, batch, pb::WriteOrigin::kNormal));
-  }
+  void try_out(const pb::EffectsBatch& batch) { must(machine_.preflight(*store_, kShard, batch)); }
 
   // In batches of an ordinary size.
   void fill(uint64_t effects, FunctionRef<pb::Effect(uint64_t i)> effect) {

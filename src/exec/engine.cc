@@ -17,7 +17,6 @@
 #include "exec/search/pipeline.h"
 #include "exec/write/execute_write.h"
 #include "graph/apply/batch.h"
-#include "graph/apply/preflight.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
 #include "settings/startup.h"
@@ -305,12 +304,12 @@ std::vector<Result<ApplyReply>> Engine::propose(std::span<const pb::EffectsBatch
 graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
 
 Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
-  return graph::preflight(*shard_.machine, store(), shard(), batch, origin);
+  return shard_.machine->preflight(store(), shard(), batch, origin);
 }
 
 Result<> Engine::preflight_ungated(const pb::EffectsBatch& batch) const {
-  return graph::preflight(*shard_.machine, store(), shard(), batch, pb::WriteOrigin::kNormal,
-                          graph::Callers::kMany);
+  return shard_.machine->preflight(store(), shard(), batch, pb::WriteOrigin::kNormal,
+                                   graph::Callers::kMany);
 }
 
 // --- What is derived from the shard's rows ---

@@ -5,7 +5,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "graph/apply/preflight.h"
+#include "graph/apply/batch.h"
 #include "graph/builtins/names.h"
 #include "graph/identity.h"
 #include "graph/records.h"

@@ -1,6 +1,6 @@
 #include "graph/apply/authorize.h"
 
-#include "graph/apply/preflight.h"
+#include "graph/apply/batch.h"
 #include "graph/apply/testing/apply_fixture.h"
 
 namespace kelbrant::graph {
@@ -48,7 +48,7 @@ class Authorize : public ApplyTest {
   Result<> preflight(const pb::EffectsBatch& batch, uint32_t shard = kShard,
                      pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const {
     StateMachine machine;
-    return graph::preflight(machine, *store, shard, batch, origin);
+    return machine.preflight(*store, shard, batch, origin);
   }
 };
 

@@ -1,9 +1,11 @@
 #include "graph/apply/batch.h"
 
 #include <optional>
+#include <utility>
 
 #include "graph/apply/packs/batches.h"
 #include "graph/dedup.h"
+#include "wire/codec.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -41,6 +43,16 @@ Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard
   return reply;
 }
 
+Result<> check_origin(const pb::EffectsBatch& batch, pb::WriteOrigin origin) {
+  if (batch.write_origin == origin) return {};
+  if (origin != pb::WriteOrigin::kNormal) {
+    return fail(invalid_batch("write_origin is not that of the pack operation"));
+  }
+  const int32_t found = std::to_underlying(batch.write_origin);
+  return fail(wire::is_known(batch.write_origin) ? privileged_write_origin(found)
+                                                 : unknown_write_origin(found));
+}
+
 }  // namespace
 
 Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t shard,
@@ -56,8 +68,10 @@ Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t sh
   return reply;
 }
 
-Result<> StateMachine::try_out(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
-                               Callers callers) {
+Result<> StateMachine::preflight(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
+                                 pb::WriteOrigin origin, Callers callers) {
+  TRY(check_origin(batch, origin));
+  if (wire::encoded_size(batch) > kMaxBatchSize) return fail(too_large_write());
   const auto run = [&](Purpose purpose, uint64_t max_writes) -> Result<> {
     rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
     TRY(apply_in(txn, store, shard, 0, batch, purpose, max_writes));

@@ -17,8 +17,11 @@ namespace kelbrant::graph {
 // writes, so if there may be many, those with large batches take turns.
 enum class Callers : bool { kOne, kMany };
 
+// The largest batch, encoded.
+inline constexpr uint64_t kMaxBatchSize = 16'000'000;
+
 // One shard's state machine. It belongs to the thread that applies the shard's log; other threads
-// may use only `try_out` and `feed`. Tests of replication override it.
+// may use only `preflight` and `feed`. Tests of replication override it.
 class StateMachine {
  public:
   virtual ~StateMachine() = default;
@@ -29,9 +32,12 @@ class StateMachine {
                                              const AppliedMarker& marker,
                                              const pb::EffectsBatch& batch);
 
-  // Applies the batch to what the shard holds now, and drops the result.
-  Result<> try_out(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
-                   Callers callers) EXCLUDES(large_trials_);
+  // To be asked before a batch is proposed: applies it to what the shard holds now, and drops the
+  // result. So one that is at fault, or too large, never reaches the log. It must have this write
+  // origin. `apply_committed` decides again, with what other batches have changed meanwhile.
+  Result<> preflight(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
+                     pb::WriteOrigin origin = pb::WriteOrigin::kNormal,
+                     Callers callers = Callers::kOne) EXCLUDES(large_trials_);
 
   Feed& feed() { return feed_; }
 

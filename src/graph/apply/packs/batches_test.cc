@@ -4,7 +4,6 @@
 #include "graph/apply/packs/artifact.h"
 #include "graph/apply/packs/fork_markers.h"
 #include "graph/apply/packs/records.h"
-#include "graph/apply/preflight.h"
 #include "graph/apply/testing/apply_fixture.h"
 
 namespace kelbrant::graph {
@@ -50,7 +49,7 @@ class PackBatches : public ApplyTest {
   // The text of a refusal, which must be the same before the proposal and after.
   std::string attempt(const EffectsBatch& batch) {
     const std::string early =
-        error_text(preflight(log.machine(), *store, kShard, batch, batch.write_origin));
+        error_text(log.machine().preflight(*store, kShard, batch, batch.write_origin));
     EXPECT_EQ(error_text(log.apply(batch)), early);
     constexpr std::string_view kPrefix = "invalid effects batch: ";
     return early.starts_with(kPrefix) ? early.substr(kPrefix.size()) : early;

@@ -179,12 +179,7 @@ Result<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
   rivize::Txn txn = store().begin();
   if (consistency.kind() != ReadConsistency::Kind::kStale) TRY(check_leadership());
   // Since `catch_up`, a snapshot may have begun to replace the shard's rows.
-  if (TRY(storage::is_installing(txn, store(), shard()))) {
-    return fail(
-        Error(Error::kUnavailable,
-              fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet",
-                          shard())));
-  }
+  TRY(storage::require_all_rows(txn, store(), shard()));
   return txn;
 }
 

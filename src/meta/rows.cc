@@ -125,10 +125,7 @@ Result<> clear_leader_handoff(Txn& txn, const Store& store) {
 }
 
 Result<> require_all_rows(Txn& txn, const Store& store) {
-  if (TRY(storage::is_installing(txn, store, kMetaShard))) {
-    return fail(Error(Error::kUnavailable, "a snapshot of the meta state is being installed"));
-  }
-  return {};
+  return storage::require_all_rows(txn, store, kMetaShard);
 }
 
 Result<bool> is_revoked(Txn& txn, const Store& store, ByteView delegation_cid) {

@@ -2,7 +2,6 @@
 
 #include "graph/applied.h"
 #include "graph/meta.h"
-#include "storage/snapshot/snapshot.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
@@ -35,11 +34,6 @@ Result<> advance_applied_marker(const Store& store, uint32_t shard, const Applie
 Result<uint64_t> read_applied_index(const Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
   return read_applied_index_in_txn(txn, store, shard);
-}
-
-Result<bool> is_installing(const Store& store, uint32_t shard) {
-  rivize::Txn txn = store.begin();
-  return TRY(storage::is_installing(txn, store, shard));
 }
 
 Result<pb::StoredLogId> read_applied_log_id(const Store& store, uint32_t shard) {

@@ -31,9 +31,6 @@ Result<> advance_applied_marker(const Store& store, uint32_t shard, const Applie
 // 0 if nothing has been applied, and while a snapshot is being installed.
 Result<uint64_t> read_applied_index(const Store& store, uint32_t shard);
 
-// Whether a snapshot is replacing the shard's rows just now.
-Result<bool> is_installing(const Store& store, uint32_t shard);
-
 // The applied index with the term of its log id.
 Result<pb::StoredLogId> read_applied_log_id(const Store& store, uint32_t shard);
 

@@ -135,9 +135,7 @@ std::optional<uint32_t> TextIndex::number_of(const storage::Uuid16& element, Ele
 // search starts then, but one may have started before.
 Result<rivize::Txn> TextIndex::begin_read() const {
   rivize::Txn txn = store_.begin();
-  if (TRY(storage::is_installing(txn, store_, shard_))) {
-    return fail(Error(Error::kUnavailable, "a snapshot is being installed"));
-  }
+  TRY(storage::require_all_rows(txn, store_, shard_));
   return txn;
 }
 

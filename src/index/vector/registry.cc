@@ -190,9 +190,7 @@ Result<> HnswRegistry::follow_news() {
     return {};
   }
   rivize::Txn txn = store_->begin();
-  if (TRY(storage::is_installing(txn, *store_, shard_))) {
-    return fail(Error(Error::kUnavailable, "a snapshot is being installed"));
-  }
+  TRY(storage::require_all_rows(txn, *store_, shard_));
   const uint64_t applied_index = TRY(graph::read_applied_index_in_txn(txn, *store_, shard_));
 
   uint64_t changed = 0;
@@ -463,8 +461,9 @@ void HnswRegistry::persist() {
 // Writes the images and trims the part of `v_log` that they contain. Both must be one commit: after
 // a crash, older images would need the trimmed rows.
 Result<> HnswRegistry::write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written) {
-  if (TRY(storage::is_installing(txn, *store_, shard_)) || known_installs_ != store_->installs()) {
-    return fail(Error(Error::kUnavailable, "a snapshot is being installed"));
+  TRY(storage::require_all_rows(txn, *store_, shard_));
+  if (known_installs_ != store_->installs()) {
+    return fail(Error(Error::kUnavailable, "the rows have been replaced by a snapshot"));
   }
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     const auto write = has_image_[kind] ? persist_incremental : persist_full;

@@ -15,7 +15,6 @@
 #include "edge/metrics.h"
 #include "enrich/memory_ops.h"
 #include "enrich/scheduling/queue_view.h"
-#include "graph/apply/marker.h"
 #include "index/vector/registry.h"
 #include "inference/role_registry.h"
 #include "meta/llm_config.h"
@@ -25,6 +24,7 @@
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "storage/logs/mem_op_store.h"
+#include "storage/snapshot/snapshot.h"
 #include "wire/pb/admin_inspect.h"
 
 namespace kelbrant::service {
@@ -234,8 +234,9 @@ class NodeInspection {
   bool is_installing(uint32_t shard) const {
     const auto& engines = coordinator_->owner_shard_engines();
     const auto engine = std::ranges::find(engines, shard, &exec::Engine::shard);
-    return engine != engines.end() &&
-           graph::is_installing((*engine)->store(), shard).value_or(false);
+    if (engine == engines.end()) return false;
+    rivize::Txn txn = (*engine)->store().begin();
+    return storage::is_installing(txn, (*engine)->store(), shard).value_or(false);
   }
 
   // Empty if it cannot be read.

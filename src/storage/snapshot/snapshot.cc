@@ -5,6 +5,8 @@
 #include <optional>
 #include <utility>
 
+#include <fmt/core.h>
+
 #include "storage/keys.h"
 #include "storage/scan.h"
 #include "storage/snapshot/snapshot_stream.h"
@@ -30,10 +32,7 @@ Result<> scan_status(const rivize::Iterator& rows) {
 Result<> write_stream(const Store& store, rivize::Txn& txn, uint32_t shard,
                       SnapshotWriter::Sink sink) {
   // The receiver removes `kInstalling` at the end, and would take a partial shard for a whole one.
-  if (TRY(is_installing(txn, store, shard))) {
-    return fail(
-        Error(Error::kUnavailable, "snapshot scan failed: the shard is only partly installed"));
-  }
+  TRY(require_all_rows(txn, store, shard));
   SnapshotWriter writer(sink);
   for (const Family& family : kFamilies) {
     if (family.origin != Family::kReplicated) continue;
@@ -145,8 +144,15 @@ Result<> read_stream(const Store& store, uint32_t shard, SnapshotReader::Source 
 
 }  // namespace
 
-rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard) {
+Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard) {
   return TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kInstalling))).has_value();
+}
+
+Result<> require_all_rows(rivize::Txn& txn, const Store& store, uint32_t shard) {
+  if (!TRY(is_installing(txn, store, shard))) return {};
+  return fail(Error(
+      Error::kUnavailable,
+      fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet", shard)));
 }
 
 Result<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,

@@ -31,8 +31,11 @@ Result<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint
 // served until another import has succeeded.
 Result<> import_shard_streaming(const Store& store, uint32_t shard, const File& file);
 
-// Whether the transaction sees the rows of an unfinished import, which must not be served.
-rivize::Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard);
+// Whether the transaction sees the rows of an unfinished import.
+Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard);
+
+// Fails if it does. To be asked before rows are served, or missing ones taken for absent.
+Result<> require_all_rows(rivize::Txn& txn, const Store& store, uint32_t shard);
 
 inline constexpr size_t kSnapshotBatchRows = settings::constant("storage.snapshot_batch");
 

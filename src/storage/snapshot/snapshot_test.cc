@@ -201,7 +201,7 @@ TEST_F(SnapshotTest, AHalfInstalledShardIsNotPassedOn) {
   const Bytes stream = must(export_shard(*source_, 1));
   ASSERT_FALSE(import_shard(*target_, 1, stream.substr(0, stream.size() - 1)));
   EXPECT_EQ(error_text(export_shard(*target_, 1)),
-            "snapshot scan failed: the shard is only partly installed");
+            "shard 1 is installing a snapshot; a stale read cannot be served yet");
   EXPECT_OK(export_shard(*target_, 2));
 
   ASSERT_OK(import_shard(*target_, 1, stream));

@@ -36,6 +36,10 @@ inline bool has_superseded_mark(const pb::NodeRecord& node) {
 // On a fact that others have ended: when, by their uuids. An end that is set by hand replaces it.
 inline constexpr std::string_view kEndedBy = "ended_by";
 
+// On a fact: since when it holds, as each of its turns has told. A start that is set by hand
+// replaces it.
+inline constexpr std::string_view kSaidSince = "said_since";
+
 // On what has faded: how far. A fact that fades also expires, but may still be true.
 inline constexpr std::string_view kDegradationTier = "degradation_tier";
 

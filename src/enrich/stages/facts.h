@@ -7,7 +7,7 @@
 //    are over or untrue beside it.
 // 4. The records tell which of the two gives way. Untrue is the one that was said earlier. Over is
 //    the one that began earlier or, if no start tells, was said earlier. It ends as the other
-//    begins.
+//    begins. In the same way, a turn that says an ended fact again is told from those before.
 // 5. What is untrue holds at no time and ends nothing. So a fact remembers what has ended it, and
 //    goes on if that proves untrue. One that was called untrue stays so until it is said again.
 //

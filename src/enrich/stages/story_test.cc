@@ -4,6 +4,7 @@
 #include <array>
 #include <numeric>
 
+#include "base/random.h"
 #include "base/testing/test.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/testing/enriched_shard.h"
@@ -361,6 +362,43 @@ TEST(Story, TellsTheSameInAnyOrderAndTwice) {
         }
       }
     } while (std::ranges::next_permutation(order).found);
+  }
+}
+
+// Somebody says again and again where they live, and sometimes since when, or that they will move.
+TEST(Story, HoldsTheSameInAnyOrderOfMoves) {
+  const auto date = [](uint64_t month) {
+    return fmt::format("{}-{:02}", 2000 + month / 12, 1 + month % 12);
+  };
+  Random random(test_seed(1));
+  for (int history = 0; history < 20; ++history) {
+    std::vector<Turn> turns;
+    uint64_t month = 0;
+    for (int i = 0; i < 5; ++i) {
+      const uint64_t last = month;
+      month += random.between(2, 12);
+      const std::string home = std::array{"Rome", "Oslo", "Lima"}[random.below(3)];
+      ScriptedFact fact{"Ida", "LIVES_IN", home};
+      if (random.one_in(2)) fact.valid_from = date(random.between(last + 2, month + 2));
+      turns.push_back({date(month), "in " + home, {std::move(fact)}});
+    }
+    std::vector<std::vector<std::string>> expected;
+    std::string told;
+    for (int order = 0; order < 4; ++order) {
+      EnrichedShard shard;
+      shard.model().replace("LIVES_IN");
+      for (const Turn& turn : turns) {
+        shard.model().know(turn.text, turn.facts);
+        shard.tell(turn.date, turn.text);
+        told += fmt::format("{} {} since {}; ", turn.date, turn.text,
+                            turn.facts[0].valid_from.value_or("?"));
+      }
+      std::vector<std::vector<std::string>> found;
+      for (uint64_t at = 0; at < month + 3; ++at) found.push_back(shard.facts_as_of(date(at)));
+      if (order == 0) expected = found;
+      EXPECT_EQ(found, expected) << std::exchange(told, "\n");
+      for (size_t i = turns.size(); i > 1; --i) std::swap(turns[i - 1], turns[random.below(i)]);
+    }
   }
 }
 

@@ -279,11 +279,10 @@ auto DodStorage::apply_snapshot(const core::Snapshot& snapshot) -> Result<> {
   core::HardState state = hard_state_;
   state.term = std::max(state.term, meta.term);
   state.commit = meta.index;
-  const ConfState conf = meta.conf.index < conf_.index ? conf_ : meta.conf;
   Write write(*this);
   TRY(write.remove_entries(meta.index + 1, cache_.last_index()));
   TRY(write.put(Record::kHardState, state));
-  TRY(write.put(Record::kConfState, conf));
+  TRY(write.put(Record::kConfState, meta.conf));
   TRY(write.put(Record::kSnapshotMeta, meta));
   TRY(write.put(Record::kSnapshot, snapshot));
   TRY(write.commit_and_sync());
@@ -291,7 +290,7 @@ auto DodStorage::apply_snapshot(const core::Snapshot& snapshot) -> Result<> {
   cache_ = LogCache({meta.index, meta.term});
   log_start_ = log_end_ = 0;
   snapshot_ = snapshot;
-  conf_ = conf;
+  conf_ = meta.conf;
   hard_state_ = state;
   return {};
 }

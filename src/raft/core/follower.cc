@@ -56,7 +56,7 @@ Result<Message> accept_heartbeat(Log& log, const Message& heartbeat) {
   return Message{.type = kHeartbeatReply, .round = heartbeat.round};
 }
 
-Result<Message> accept_snapshot(Log& log, const Message& message) {
+Result<Message> accept_snapshot(Log& log, const ConfState& conf, const Message& message) {
   const SnapshotMeta& meta = message.snapshot->meta;
   if (meta.index <= log.committed()) return acknowledgement(log, log.committed());
   if (meta.term < *log.term(log.committed())) return contradiction();
@@ -66,7 +66,7 @@ Result<Message> accept_snapshot(Log& log, const Message& message) {
     log.commit_to(meta.index);
   } else {
     auto snapshot = std::make_shared<Snapshot>(*message.snapshot);
-    snapshot->meta.conf = normalized(meta.conf);
+    snapshot->meta.conf = meta.conf.index < conf.index ? conf : normalized(meta.conf);
     log.restore(std::move(snapshot));
   }
   return acknowledgement(log, meta.index);

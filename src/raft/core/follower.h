@@ -11,6 +11,7 @@ namespace kelbrant::raft::core {
 
 Result<Message> accept_append(Log& log, Message append);
 Result<Message> accept_heartbeat(Log& log, const Message& heartbeat);
-Result<Message> accept_snapshot(Log& log, const Message& message);
+// The snapshot goes on with the member's configuration if its own is older.
+Result<Message> accept_snapshot(Log& log, const ConfState& conf, const Message& message);
 
 }  // namespace kelbrant::raft::core

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <iterator>
 #include <limits>
+#include <tuple>
 #include <utility>
 
 #include "raft/core/follower.h"
@@ -52,7 +53,7 @@ Member::Member(const Config& config, const InitialState& stored, Log& log, Outbo
   if (log_.last_term() > term_) enter_term(log_.last_term());
   log_.commit_to(std::min(stored.hard_state.commit, log_.last_index()));
   // The stored commit index may lag, but a change that was applied was committed.
-  if (conf_.index <= log_.last_index()) log_.commit_to(conf_.index);
+  if (log_.matches(conf_.index, conf_.term)) log_.commit_to(conf_.index);
   become(Role::kFollower);
   // This member may have granted a lease just before a restart, so it waits one out, unless it has
   // always been the only voter. If others were removed, one of them may still rely on its lease.
@@ -145,7 +146,7 @@ Result<> Member::follow(Message message) {
   } else if (message.type == kHeartbeat) {
     send(leader, term_, TRY(accept_heartbeat(log_, message)));
   } else if (message.type == kSnapshot) {
-    send(leader, term_, TRY(accept_snapshot(log_, message)));
+    send(leader, term_, TRY(accept_snapshot(log_, conf_, message)));
   } else if (message.type == kReadIndexReply) {
     if (message.context) outbox_.read_states.push_back({*message.context, message.index});
   } else if (may_campaign()) {
@@ -175,6 +176,14 @@ void Member::learn_commit(const Message& message) {
   if (role_ != Role::kFollower && (has_dropped || !may_campaign())) become(Role::kFollower);
 }
 
+// The newest entry that this member knows to be committed. That may be the one which made its
+// configuration, and which a disk has lost: the member then votes for no log without it, not even
+// for its own, but asks for votes, and so tells the others.
+std::pair<Term, Index> Member::known_commit() const {
+  const Index committed = log_.committed();
+  return std::max(std::pair(*log_.term(committed), committed), std::pair(conf_.term, conf_.index));
+}
+
 bool Member::has_live_leader() const {
   return leader_id_ && quiet_ticks_ < config_.election_min_ticks;
 }
@@ -182,7 +191,7 @@ bool Member::has_live_leader() const {
 // The configuration may be out of date, so neither the candidate nor this member need be a voter.
 bool Member::would_vote_for(const Message& request) const {
   bool free = request.term > term_ || (vote_ ? vote_ == request.from : !leader_id_);
-  bool up_to_date = end_of(request) >= end_of(log_);
+  bool up_to_date = end_of(request) >= std::max(end_of(log_), known_commit());
   return free && up_to_date && (request.index > 0 || request.voters == conf_.voters);
 }
 
@@ -296,16 +305,13 @@ void Member::count_vote(NodeId voter, bool in_doubt) {
   ask_again();
 }
 
-// A configuration that is ahead of the log was committed with entries that a disk has lost. Who has
-// one only asks, and so tells the others of it.
-//
 // Whoever is in doubt may have helped to commit what it now lacks, and so proves nothing about the
 // candidate's log. If all have voted, no proof is needed: there is no newer log.
 bool Member::has_won() const {
   const auto vouches = [&](NodeId voter) -> uint64_t {
     return std::ranges::count(vouching_, voter);
   };
-  return conf_.index <= log_.committed() && has_vote_of(id()) &&
+  return end_of(log_) >= known_commit() && has_vote_of(id()) &&
          (quorum_value(conf_, vouches) || silent_.empty());
 }
 
@@ -351,8 +357,7 @@ Result<> Member::apply_change(const Entry& entry) {
 // A snapshot's configuration takes effect only once the snapshot is durable. Otherwise the caller
 // could store it as the result of an `apply_change`, together with the old log.
 void Member::finish_write() {
-  const auto& snapshot = log_.unwritten_snapshot();
-  if (snapshot && snapshot->meta.conf.index >= conf_.index) conf_ = snapshot->meta.conf;
+  if (const auto& snapshot = log_.unwritten_snapshot()) conf_ = snapshot->meta.conf;
   log_.end_write();
   if (leading_) {
     leading_->advance();
@@ -384,9 +389,7 @@ void Member::send(NodeId to, Term term, Message message) {
 }
 
 void Member::send_with_commit(NodeId to, Term term, Message message) {
-  const bool is_behind = conf_.index > log_.committed();
-  message.commit = is_behind ? conf_.index : log_.committed();
-  message.commit_term = is_behind ? conf_.term : *log_.term(message.commit);
+  std::tie(message.commit_term, message.commit) = known_commit();
   send(to, term, std::move(message));
 }
 

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <set>
+#include <utility>
 #include <vector>
 
 #include "base/random.h"
@@ -59,6 +60,7 @@ class Member {
   void ask(const Context& read);
   void ask_again();
 
+  std::pair<Term, Index> known_commit() const;
   bool has_live_leader() const;
   bool would_vote_for(const Message& request) const;
   void answer_vote_request(const Message& request);

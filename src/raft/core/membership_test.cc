@@ -49,7 +49,7 @@ TEST(Membership, WhatAChangeMakesOfAConfiguration) {
 
 TEST(Membership, AChangeAtOrBelowTheConfigurationsIndexChangesNothing) {
   Solo member({1, 1, 1});
-  const ConfState stored{.voters = {0, 1}, .index = 3};
+  const ConfState stored{.voters = {0, 1}, .index = 3, .term = 1};
   member.storage.set_conf_state(stored);
   member.restart();
   EXPECT_EQ(member.node.committed(), 3);
@@ -90,7 +90,6 @@ TEST(Membership, AChangeAtTheDamagedEndOfALogLeavesOneLeaderAndLosesNothing) {
   for (const auto& [founders, change] : cases) {
     for (size_t damage = 0; damage < 4 * 8; ++damage) {
       Group group(2, founders);
-      group[0].keep_earlier();
       group.write(0);
       if (damage & 1) group.lose([](const Message& message) { return message.to == 1; });
       (void)group.change(0, {change});
@@ -133,6 +132,25 @@ TEST(Membership, AVoterThatLostItsStateDoesNotGoOnAloneWhileItIsHealed) {
   group.run(20 * kElectionTicks);
   EXPECT_EQ(group[0].digest(), group[1].digest());
   EXPECT_GT(group.node(0).last_index(), written);
+}
+
+// Member 0 goes on alone, then with member 2, and loses its state. Member 1 has not heard of it.
+TEST(Membership, ARemovedVoterWinsNoVoteByALogFromBeforeTheNextChange) {
+  Group group(3, 2);
+  const Index removal = group.write(0) + 1;
+  group.lose([=](const Message& m) { return m.to == 1 && m.commit >= removal; });
+  group.change(0, {{kRemove, 1}});
+  group.change(0, {{kAddVoter, 2}});
+  const Index written = group.write(0);
+  group[0].compact();
+
+  ASSERT_TRUE(group[0].lose_machine());
+  group.isolate(2);
+  group.run(20 * kElectionTicks);
+  EXPECT_EQ(group.leader(), std::nullopt);
+  group.heal();
+  group.run(20 * kElectionTicks);
+  EXPECT_GT(group.node(0).applied(), written);
 }
 
 TEST(Membership, AMemberMayBeSwitchedOffAsSoonAsItIsRemoved) {

@@ -19,42 +19,33 @@ void expect_sound(const Scenario& scenario) {
     ASSERT_EQ(simulate(scenario, seed, tally), "") << "repeat with KELBRANT_TEST_SEED=" << seed;
   }
   EXPECT_GT(tally.commits, 0);
-  EXPECT_TRUE(tally.changes > 0 || scenario.damage == Damage::kAny);
   EXPECT_GT(tally.reads, 0);
   EXPECT_GT(tally.reads_at_once, 0);
-  EXPECT_TRUE(tally.snapshots > 0 || scenario.members == 1);
+  EXPECT_GT(tally.damages, 0);
   EXPECT_GT(tally.limps, 0);
-  EXPECT_TRUE(tally.lost_tails > 0 || scenario.damage != Damage::kNone || scenario.founders < 3);
-  EXPECT_TRUE(tally.damages > 0 || scenario.damage == Damage::kNone);
+  EXPECT_TRUE(tally.snapshots > 0 || scenario.members == 1);
+  EXPECT_TRUE(tally.changes > 0 || scenario.many_damages);
+  EXPECT_TRUE(tally.lost_tails > 0 || scenario.many_damages || scenario.members == 2);
 }
 
+TEST(Simulation, TwoMembers) { expect_sound({.members = 2, .founders = 2}); }
 TEST(Simulation, ThreeMembers) { expect_sound({.members = 3, .founders = 3}); }
 TEST(Simulation, FiveMembers) { expect_sound({.members = 5, .founders = 5}); }
 TEST(Simulation, OneMemberGrowsToThree) { expect_sound({.members = 3, .founders = 1}); }
 TEST(Simulation, ThreeMembersGrowToFive) { expect_sound({.members = 5, .founders = 3}); }
 
-void expect_sound_disks(size_t members, size_t founders, Damage damage) {
-  expect_sound({.members = members, .founders = founders, .damage = damage});
+void expect_sound_disks(size_t members) {
+  expect_sound({.members = members, .founders = members, .many_damages = true});
 }
 
-TEST(Simulation, DamagedDisksOfOne) { expect_sound_disks(1, 1, Damage::kAny); }
-TEST(Simulation, DamagedDisksOfTwo) { expect_sound_disks(2, 2, Damage::kAny); }
-TEST(Simulation, DamagedDisksOfThree) { expect_sound_disks(3, 3, Damage::kAny); }
-TEST(Simulation, DamagedDisksOfFive) { expect_sound_disks(5, 5, Damage::kAny); }
+TEST(Simulation, DamagedDisksOfOne) { expect_sound_disks(1); }
+TEST(Simulation, DamagedDisksOfTwo) { expect_sound_disks(2); }
+TEST(Simulation, DamagedDisksOfThree) { expect_sound_disks(3); }
+TEST(Simulation, DamagedDisksOfFive) { expect_sound_disks(5); }
 
-TEST(Simulation, ADamagedDiskWhileTwoGrowOrShrink) {
-  expect_sound_disks(2, 1, Damage::kOneAtATime);
-}
-TEST(Simulation, ADamagedDiskWhileThreeGrowOrShrink) {
-  expect_sound_disks(3, 3, Damage::kOneAtATime);
-}
-TEST(Simulation, ADamagedDiskWhileFiveGrowOrShrink) {
-  expect_sound_disks(5, 3, Damage::kOneAtATime);
-}
-
-// Each sabotage is noticed in about one simulation in a hundred.
-void expect_noticed(Sabotage sabotage, std::string_view as, Damage damage = Damage::kNone) {
-  Scenario scenario{.members = 3, .founders = 3, .sabotage = sabotage, .damage = damage};
+// Each sabotage is noticed in at least one of five hundred simulations.
+void expect_noticed(Sabotage sabotage, std::string_view as) {
+  Scenario scenario{.members = 3, .founders = 3, .sabotage = sabotage};
   Tally tally;
   uint64_t seed = test_seed();
   for (int run = 0; run < 5000; ++run, ++seed) {
@@ -83,7 +74,7 @@ TEST(Simulation, NoticesAReadAfterTheLease) {
 }
 
 TEST(Simulation, NoticesAVoteThatHidesADoubt) {
-  expect_noticed(Sabotage::kHideDoubt, "a committed entry was lost", Damage::kAny);
+  expect_noticed(Sabotage::kHideDoubt, "a committed entry was lost");
 }
 
 }  // namespace

@@ -68,7 +68,7 @@ TEST(Snapshot, ItsConfigurationCountsOnlyOnceItIsWritten) {
 // A member that restarts with a stored change and replays up to it can take such a snapshot.
 TEST(Snapshot, AConfigurationAheadOfTheLogMakesNoLeader) {
   Solo follower;
-  follower.answer(snapshot_at(9, 2, {.voters = {0}, .index = 12}));
+  follower.answer(snapshot_at(9, 2, {.voters = {0}, .index = 12, .term = 2}));
   follower.node.campaign();
   follower.drain();
   EXPECT_EQ(follower.node.role(), Role::kPreCandidate);

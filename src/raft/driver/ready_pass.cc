@@ -43,11 +43,10 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   if (ready.snapshot) {
     Stopwatch stopwatch(times.snapshot);
     INVARIANT(image, "a snapshot is installed only once its image is staged");
-    const SnapshotMeta& meta = ready.snapshot->meta;
     TRY(storage_->apply_snapshot(*ready.snapshot));
-    pipeline_.restore(meta.index, std::move(*image));
-    // The image may be older than the configuration that this member knows.
-    apply_thread_.send(cmd::Advance{{storage_->conf_state(), meta.index, meta.term}});
+    pipeline_.restore(ready.snapshot->meta.index, std::move(*image));
+    // The image may hold an older configuration than this member knows.
+    apply_thread_.send(cmd::Advance{ready.snapshot->meta});
   }
   dispatch(std::move(ready.committed_entries));
   for (const core::ReadState& state : ready.read_states) reads_.set_index(state);

@@ -54,7 +54,7 @@ void MemoryStorage::compact(Snapshot snapshot) {
 void MemoryStorage::install(Snapshot snapshot) {
   INVARIANT(snapshot.meta.index > base(), "an installed snapshot is newer than the stored one");
   entries_.clear();
-  if (snapshot.meta.conf.index >= state_.conf.index) state_.conf = snapshot.meta.conf;
+  state_.conf = snapshot.meta.conf;
   state_.hard_state.commit = snapshot.meta.index;
   snapshot_ = std::move(snapshot);
   is_lost_ = false;

@@ -24,8 +24,10 @@ SimMember::SimMember(const Config& config, std::vector<NodeId> peers, Sabotage s
 void SimMember::restart() {
   const Index base = must(disk_.first_index()) - 1;
   if (machine_.marker.index < base && !disk_.lacks_snapshot()) restore(must(disk_.snapshot(base)));
-  const SnapshotMeta& state = machine_.marker;
-  if (state.conf.index > must(disk_.initial_state()).conf.index) disk_.set_conf_state(state.conf);
+  SnapshotMeta& state = machine_.marker;
+  const ConfState stored = must(disk_.initial_state()).conf;
+  if (state.conf.index > stored.index) disk_.set_conf_state(state.conf);
+  if (has_state() && state.conf.index < stored.index) state.conf = stored;
   if (const auto term = disk_.term(state.index); !term || *term != state.term) {
     disk_.start_anew(state, checker_.highest_term());
   }
@@ -171,7 +173,7 @@ void SimMember::sabotage_pass() {
 void SimMember::write() {
   Ready& ready = process_->ready;
   if (!ready.must_sync) return;
-  if (keeps_earlier_) earlier_.emplace_back(disk_, machine_);
+  earlier_.emplace_back(disk_, machine_);
   if (earlier_.size() > kMostLostWrites) earlier_.pop_front();
   if (!ready.entries.empty()) {
     checker_.saw_entries(config_.id, must(disk_.term(ready.entries[0].index - 1)), ready.entries);
@@ -219,10 +221,8 @@ bool SimMember::apply() {
   return true;
 }
 
-// The image may be older than the configuration that the log's store knows.
 void SimMember::restore(const Snapshot& snapshot) {
   machine_ = {snapshot.meta, load_le<uint64_t>(snapshot.data.data())};
-  machine_.marker.conf = must(disk_.initial_state()).conf;
 }
 
 bool SimMember::confirm() {

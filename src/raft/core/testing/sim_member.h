@@ -45,8 +45,6 @@ class SimMember {
   bool lose_writes(size_t count, bool with_state);  // the last ones to the log, votes included
   bool lose_disk();                                 // the whole log
   bool lose_machine();  // the state, and the image that it could be restored from
-  // Earlier disks are kept for `lose_writes` from now on.
-  void keep_earlier() { keeps_earlier_ = true; }
   static constexpr size_t kMostLostWrites = 40;
 
   bool up() const { return process_.has_value(); }
@@ -123,7 +121,6 @@ class SimMember {
   const std::vector<NodeId> peers_;
   MemoryStorage disk_;
   std::deque<std::pair<MemoryStorage, Machine>> earlier_;  // before each of the last writes
-  bool keeps_earlier_ = false;
   Machine machine_;
   std::optional<Process> process_;
   uint64_t ticked_at_ = 0;

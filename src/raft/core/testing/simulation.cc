@@ -40,10 +40,7 @@ class Simulation {
         tally_(tally),
         quirks_(scenario.members),
         resigned_(scenario.members),
-        damage_(scenario.damage) {
-    if (damage_ == Damage::kNone) return;
-    for (NodeId id = 0; id < cluster_.size(); ++id) cluster_[id].keep_earlier();
-  }
+        many_damages_(scenario.many_damages) {}
 
   std::string run() {
     for (int phase = 0; phase < kPhases; ++phase) {
@@ -81,23 +78,23 @@ class Simulation {
   // Faults hide each other when all are always on, so each phase draws its own mixture.
   void change_weather() {
     events_ = {
-        {&Simulation::drive, 2000, false},     {&Simulation::deliver, 700, false},
-        {&Simulation::apply, 600, false},      {&Simulation::tick, 150, false},
-        {&Simulation::revive, 60, false},      {&Simulation::propose, 30, true},
-        {&Simulation::read, 20, true},         {&Simulation::change_members, 15, true},
-        {&Simulation::read_at_once, 60, true}, {&Simulation::transfer, 2, true},
-        {&Simulation::campaign, 10, true},     {&Simulation::compact, 4, true},
-        {&Simulation::drop, 10, true},         {&Simulation::repeat, 10, true},
-        {&Simulation::delay, 10, true},        {&Simulation::release, 10, true},
-        {&Simulation::split, 2, true},         {&Simulation::kill, 2, true},
-        {&Simulation::resign, 1, true},        {&Simulation::depose, 3, true},
+        {&Simulation::drive, 2000, false}, {&Simulation::deliver, 700, false},
+        {&Simulation::apply, 600, false},  {&Simulation::tick, 150, false},
+        {&Simulation::revive, 60, false},  {&Simulation::propose, 30, true},
+        {&Simulation::read, 20, true},     {&Simulation::read_at_once, 60, true},
+        {&Simulation::transfer, 2, true},  {&Simulation::campaign, 10, true},
+        {&Simulation::compact, 4, true},   {&Simulation::drop, 10, true},
+        {&Simulation::repeat, 10, true},   {&Simulation::delay, 10, true},
+        {&Simulation::release, 10, true},  {&Simulation::split, 2, true},
+        {&Simulation::kill, 2, true},      {&Simulation::resign, 1, true},
+        {&Simulation::depose, 3, true},
     };
-    if (damage_ == Damage::kNone) events_.push_back({&Simulation::lose_tail, 3, true});
-    if (damage_ == Damage::kOneAtATime) events_.push_back({&Simulation::damage_one, 1, true});
-    if (damage_ == Damage::kAny) {
-      std::erase_if(events_,
-                    [](const Event& event) { return event.happen == &Simulation::change_members; });
-      events_.push_back({&Simulation::damage, 1, true});
+    if (many_damages_) {
+      events_.push_back({&Simulation::damage_many, 1, true});
+    } else {
+      if (has_damage_) events_.push_back({&Simulation::damage_one, 1, true});
+      events_.push_back({&Simulation::lose_tail, 3, true});
+      events_.push_back({&Simulation::change_members, 15, true});
     }
     total_weight_ = 0;
     for (Event& event : events_) {
@@ -264,16 +261,15 @@ class Simulation {
   void damage_one(NodeId id) {
     for (NodeId other = 0; other < cluster_.size(); ++other) {
       MemoryStorage& disk = cluster_[other].disk();
-      const InitialState stored = must(disk.initial_state());
-      const bool is_doubtful = stored.hard_state.doubt > 0 && disk.is_in_doubt();
-      if (is_doubtful || next_conf_of(other).voters == std::vector{id}) return;
-      if (other == id && stored.conf.voters == std::vector{id}) return;
+      if (must(disk.initial_state()).hard_state.doubt > 0 && disk.is_in_doubt()) return;
     }
+    const auto is_alone = [&](const ConfState& conf) { return conf.voters == std::vector{id}; };
+    if (std::ranges::any_of(confs_of(id), is_alone)) return;
     if (hit(id) && random_.one_in(3)) cluster_[id].kill();
   }
 
   // Often several are hit, as by one power cut. What all have lost is forgiven.
-  void damage(NodeId id) {
+  void damage_many(NodeId id) {
     do {
       if (hit(id)) {
         const Index before = cluster_.checker().committed();
@@ -353,12 +349,15 @@ class Simulation {
     cluster_.checker().require(false, 0, "a living majority stands still");
   }
 
-  // What the next change in its log would make of its configuration.
-  ConfState next_conf_of(NodeId id) {
+  // Its configuration, and those to which its log leads.
+  std::vector<ConfState> confs_of(NodeId id) {
     MemoryStorage& disk = cluster_[id].disk();
-    const ConfState conf = must(disk.initial_state()).conf;
-    const Log log = must(Log::open(disk, std::max(conf.index, must(disk.first_index()) - 1)));
-    return next_conf(conf, log.change_after(conf.index));
+    std::vector<ConfState> confs{must(disk.initial_state()).conf};
+    const Log log = must(Log::open(disk, must(disk.first_index()) - 1));
+    while (const Entry* change = log.change_after(confs.back().index)) {
+      confs.push_back(must(changed(confs.back(), *change)));
+    }
+    return confs;
   }
 
   // The living need a quorum in every configuration that one of them may go by, or come to when it
@@ -369,8 +368,7 @@ class Simulation {
     Index least_committed = cluster_.checker().committed();
     for (NodeId id : members_of(confs[0])) {
       if (!cluster_[id].up()) continue;
-      confs.push_back(cluster_.node(id).conf_state());
-      confs.push_back(next_conf_of(id));
+      std::ranges::move(confs_of(id), std::back_inserter(confs));
       least_committed = std::min(least_committed, cluster_.node(id).committed());
     }
     // A resigned member passes on no snapshot, and nothing to a voter who cannot campaign yet.
@@ -438,7 +436,8 @@ class Simulation {
   std::deque<Message> delayed_;
   std::vector<Quirks> quirks_;
   std::vector<bool> resigned_;
-  const Damage damage_;
+  const bool many_damages_;
+  const bool has_damage_ = random_.one_in(2);  // a damaged disk hides other faults
   bool short_reigns_ = false;
 };
 

@@ -13,18 +13,12 @@
 
 namespace kelbrant::raft::core {
 
-// Disks that lose what they had stored.
-enum class Damage {
-  kNone,
-  kAny,  // several at once, but then the members do not change
-  kOneAtATime,
-};
-
 struct Scenario {
   size_t members;
   size_t founders;  // the others can join later
   Sabotage sabotage = Sabotage::kNone;
-  Damage damage = Damage::kNone;
+  // Several disks are damaged at once, in place of one at a time and of membership changes.
+  bool many_damages = false;
 };
 
 // Counts events, so that a test can tell a run without activity from a correct one.

@@ -4,6 +4,7 @@ import type { CallOptions } from "@connectrpc/connect";
 import type { PipelineMemberBuild, PipelineStatusInfo } from "@schema/admin_inspect_pb";
 import { time } from "../ui/format";
 import { inspect } from "./clients";
+import { leaderOf } from "./leader";
 import { usePoll, type Poll } from "./live";
 import { askAllNodes } from "./nodes";
 
@@ -14,9 +15,12 @@ function useLeaders<T extends { shardId: number }>(
   return usePoll(
     3000,
     (options) =>
-      askAllNodes(options, async (options, { leadsShards }) =>
-        (await ask(options)).filter(({ shardId }) => leadsShards.includes(shardId)),
-      ),
+      askAllNodes(options, async (options, { nodeId }, cluster) => {
+        const led = cluster.shards.filter((shard) => leaderOf(cluster, shard) === nodeId);
+        return (await ask(options)).filter((each) =>
+          led.some(({ shardId }) => shardId === each.shardId),
+        );
+      }),
     key,
   );
 }

@@ -20,14 +20,14 @@ const PATIENCE_MS = 3000;
 /** What all nodes answer together. Those that are away have nothing to say. */
 export async function askAllNodes<T>(
   options: CallOptions,
-  ask: (options: CallOptions, node: NodeStatusInfo) => Promise<T[]>,
+  ask: (options: CallOptions, node: NodeStatusInfo, cluster: ClusterStatus) => Promise<T[]>,
 ): Promise<T[]> {
   const cluster = await inspect.getClusterStatus({}, options);
   const asked = cluster.nodes
     .filter((node) => !hasLeft(cluster, node))
     .map((node) => {
       const toIt = { ...options, headers: toNode(node.nodeId), timeoutMs: PATIENCE_MS };
-      return ask(toIt, node).catch((error: unknown) => {
+      return ask(toIt, node, cluster).catch((error: unknown) => {
         const { code } = ConnectError.from(error);
         if (code === Code.Unavailable || code === Code.DeadlineExceeded) return [];
         throw error;

@@ -84,19 +84,25 @@ interface Health {
   leaderless: number;
   /** Shards whose data is on its way here. */
   installing: number;
+  /** Also the group that keeps what the cluster knows of itself. */
+  isComplete: boolean;
 }
 
 function healthOf(status: ClusterStatus, answering?: bigint[]): Health {
-  const { shards } = status;
   const nodes = status.nodes.filter((node) => !hasLeft(status, node));
-  const isUp = (node: (typeof nodes)[number]) =>
-    node.status === NodeStatus.UP && answering?.includes(node.nodeId) !== false;
+  const nodesUp = nodes.filter(
+    (node) => node.status === NodeStatus.UP && answering?.includes(node.nodeId) !== false,
+  ).length;
+  const shards = status.shards.filter((shard) => !isMeta(shard));
+  const leaderless = status.shards.filter((shard) => leaderOf(status, shard) === undefined);
+  const installing = shards.filter((shard) => shard.installing).length;
   return {
     nodes: nodes.length,
-    nodesUp: nodes.filter(isUp).length,
-    shards: shards.filter((shard) => !isMeta(shard)).length,
-    leaderless: shards.filter((shard) => leaderOf(status, shard) === undefined).length,
-    installing: shards.filter((shard) => shard.installing).length,
+    nodesUp,
+    shards: shards.length,
+    leaderless: leaderless.filter((shard) => !isMeta(shard)).length,
+    installing,
+    isComplete: nodesUp === nodes.length && leaderless.length === 0 && installing === 0,
   };
 }
 
@@ -119,9 +125,7 @@ function Verdict(props: {
       </>,
     );
   }
-  const isComplete =
-    health.nodesUp === health.nodes && health.leaderless === 0 && health.installing === 0;
-  if (learning.length === 0 && isComplete) {
+  if (learning.length === 0 && health.isComplete) {
     problems.push("No shard learns from turns. Plain “kelbrant serve” does; --minimal does not.");
   }
   const outages = outagesOf(learning);
@@ -174,7 +178,7 @@ function Verdict(props: {
       </>,
     );
   }
-  if (!isComplete) {
+  if (!health.isComplete) {
     problems.push(
       <>
         The cluster is not complete. <a href={linkTo("cluster")}>See Cluster Status</a>

@@ -686,7 +686,8 @@ def a_bad_block_of_a_log_costs_a_cluster_nothing():
         lagging.kill()
         turns.fill_tables(f"{leader.data_dir}/dod-raft")
         damage(f"{leader.data_dir}/dod-raft/cf-rr_log/*.vlog")
-        lagging.start()  # and asks for what lies there
+        turns.add(20)  # or the leader would still know by heart what the other lacks
+        lagging.start()
         expect_end(leader)
         turns.add()
         turns.expect_all()

@@ -135,7 +135,7 @@ function Pipelines({ shards }: { shards: PipelineStatusInfo[] }) {
             },
           },
           {
-            label: "Looked at",
+            label: "Set up",
             value: (shard) => shard.updatedUs,
             show: (shard) => <span className="nowrap">{ago(shard.updatedUs)}</span>,
           },

@@ -16,13 +16,6 @@ int64_t since(int64_t earlier_us, int64_t now_us) {
   return now_us < 0 ? std::numeric_limits<int64_t>::min() : std::numeric_limits<int64_t>::max();
 }
 
-template <typename T>
-std::vector<T> values_of(const std::map<uint32_t, T>& by_shard) {
-  std::vector<T> values;
-  for (const auto& [shard, value] : by_shard) values.push_back(value);
-  return values;
-}
-
 }  // namespace
 
 BlockedOn blocked_on_llm(std::string role) { return {.kind = Kind::kLlm, .role = std::move(role)}; }
@@ -125,44 +118,6 @@ std::map<int32_t, std::pair<Uuid16, int64_t>> MemoryOpRegistry::oldest_by_state(
     }
   }
   return oldest;
-}
-
-void MemoryOpRegistry::set_pipeline(pb::PipelineStatusInfo status) {
-  const WriteLock lock(pipelines_mutex_);
-  pipelines_[status.shard_id] = std::move(status);
-}
-
-std::vector<pb::PipelineStatusInfo> MemoryOpRegistry::pipelines() const {
-  const ReadLock lock(pipelines_mutex_);
-  return values_of(pipelines_);
-}
-
-void MemoryOpRegistry::set_queue(uint32_t shard, QueueReasons reasons) {
-  auto queue = std::make_shared<const QueueReasons>(std::move(reasons));
-  const WriteLock lock(queues_mutex_);
-  queues_[shard].swap(queue);
-}
-
-std::shared_ptr<const QueueReasons> MemoryOpRegistry::queue(uint32_t shard) const {
-  const ReadLock lock(queues_mutex_);
-  const auto found = queues_.find(shard);
-  return found == queues_.end() ? nullptr : found->second;
-}
-
-void MemoryOpRegistry::set_propagation(pb::ConfigPropagationInfo propagation) {
-  const WriteLock lock(propagations_mutex_);
-  propagations_[propagation.shard_id] = std::move(propagation);
-}
-
-std::optional<pb::ConfigPropagationInfo> MemoryOpRegistry::propagation(uint32_t shard) const {
-  const ReadLock lock(propagations_mutex_);
-  const auto found = propagations_.find(shard);
-  return found == propagations_.end() ? std::nullopt : std::optional(found->second);
-}
-
-std::vector<pb::ConfigPropagationInfo> MemoryOpRegistry::propagations() const {
-  const ReadLock lock(propagations_mutex_);
-  return values_of(propagations_);
 }
 
 }  // namespace kelbrant::enrich

@@ -76,6 +76,33 @@ class MemoryOpSink {
   virtual void record(MemoryOpTransition transition) = 0;
 };
 
+// What was told last of each shard.
+template <typename T>
+class ByShard {
+ public:
+  void set(uint32_t shard, T value) EXCLUDES(mutex_) {
+    const WriteLock lock(mutex_);
+    std::swap(values_[shard], value);  // the old one is destroyed without the lock
+  }
+
+  std::optional<T> get(uint32_t shard) const EXCLUDES(mutex_) {
+    const ReadLock lock(mutex_);
+    const auto found = values_.find(shard);
+    return found == values_.end() ? std::nullopt : std::optional(found->second);
+  }
+
+  std::vector<T> all() const EXCLUDES(mutex_) {
+    const ReadLock lock(mutex_);
+    std::vector<T> all;
+    for (const auto& [shard, value] : values_) all.push_back(value);
+    return all;
+  }
+
+ private:
+  mutable SharedMutex mutex_;
+  std::map<uint32_t, T> values_ GUARDED_BY(mutex_);
+};
+
 class MemoryOpRegistry {
  public:
   explicit MemoryOpRegistry(std::shared_ptr<MemoryOpSink> sink = nullptr)
@@ -106,31 +133,15 @@ class MemoryOpRegistry {
   // The oldest operation of each state, with its `created_us`.
   std::map<int32_t, std::pair<graph::Uuid16, int64_t>> oldest_by_state() const EXCLUDES(ops_mutex_);
 
-  // One for each shard, in their order.
-  void set_pipeline(pb::PipelineStatusInfo status) EXCLUDES(pipelines_mutex_);
-  std::vector<pb::PipelineStatusInfo> pipelines() const EXCLUDES(pipelines_mutex_);
-
-  // As the last look at the queue of a shard has found them. Null before the first.
-  void set_queue(uint32_t shard, QueueReasons reasons) EXCLUDES(queues_mutex_);
-  std::shared_ptr<const QueueReasons> queue(uint32_t shard) const EXCLUDES(queues_mutex_);
-
-  void set_propagation(pb::ConfigPropagationInfo propagation) EXCLUDES(propagations_mutex_);
-  std::optional<pb::ConfigPropagationInfo> propagation(uint32_t shard) const
-      EXCLUDES(propagations_mutex_);
-  std::vector<pb::ConfigPropagationInfo> propagations() const EXCLUDES(propagations_mutex_);
+  ByShard<pb::PipelineStatusInfo> pipelines;
+  ByShard<pb::ConfigPropagationInfo> propagations;
+  ByShard<std::shared_ptr<const QueueReasons>> queues;  // as the last look has found them
 
  private:
   const std::shared_ptr<MemoryOpSink> sink_;
 
-  // No two of these are held at once.
   mutable SharedMutex ops_mutex_;
   std::unordered_map<graph::Uuid16, MemoryOp> ops_ GUARDED_BY(ops_mutex_);
-  mutable SharedMutex pipelines_mutex_;
-  std::map<uint32_t, pb::PipelineStatusInfo> pipelines_ GUARDED_BY(pipelines_mutex_);
-  mutable SharedMutex queues_mutex_;
-  std::map<uint32_t, std::shared_ptr<const QueueReasons>> queues_ GUARDED_BY(queues_mutex_);
-  mutable SharedMutex propagations_mutex_;
-  std::map<uint32_t, pb::ConfigPropagationInfo> propagations_ GUARDED_BY(propagations_mutex_);
 };
 
 }  // namespace kelbrant::enrich

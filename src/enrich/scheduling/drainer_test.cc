@@ -36,7 +36,7 @@ class DrainerTest : public testing::Test, protected WaitingShard {
 TEST_F(DrainerTest, BeginsWhenAllModelsAreThere) {
   const Uuid16 first = add_turn("g", "s", "I like tea.");
   const auto reason = [&] {
-    const auto pipelines = ops->pipelines();
+    const auto pipelines = ops->pipelines.all();
     return pipelines.empty() ? "" : pipelines.front().reason;
   };
   for (const PipelineRole role :
@@ -49,7 +49,7 @@ TEST_F(DrainerTest, BeginsWhenAllModelsAreThere) {
     assign(role);
   }
   ASSERT_TRUE(eventually([&] { return state(first) == pb::EnrichState::kEnriched; }));
-  EXPECT_FALSE(ops->pipelines().front().gated);
+  EXPECT_FALSE(ops->pipelines.all().front().gated);
 
   // A new turn ends its sleep.
   const Uuid16 second = add_turn("g", "s", "And coffee.");

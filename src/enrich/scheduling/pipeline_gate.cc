@@ -75,13 +75,13 @@ void PipelineGate::publish(const inference::RoleRegistry& roles,
          .profile_id = reviewer.profile_id,
          .error = profile.error().message()});
   }
-  memory_ops_->set_pipeline({.shard_id = shard_,
-                             .gated = is_gated,
-                             .reason = reason_,
-                             .members = std::move(members),
-                             .updated_us = now_us});
+  memory_ops_->pipelines.set(shard_, {.shard_id = shard_,
+                                      .gated = is_gated,
+                                      .reason = reason_,
+                                      .members = std::move(members),
+                                      .updated_us = now_us});
 
-  auto propagation = memory_ops_->propagation(shard_).value_or(pb::ConfigPropagationInfo());
+  auto propagation = memory_ops_->propagations.get(shard_).value_or(pb::ConfigPropagationInfo());
   propagation.shard_id = shard_;
   propagation.latest_replicated_version = roles.version();
   propagation.last_error = reason_;
@@ -89,7 +89,7 @@ void PipelineGate::publish(const inference::RoleRegistry& roles,
     propagation.applied_version = roles.version();
     propagation.last_applied_at_us = now_us;
   }
-  memory_ops_->set_propagation(std::move(propagation));
+  memory_ops_->propagations.set(shard_, std::move(propagation));
 }
 
 }  // namespace kelbrant::enrich

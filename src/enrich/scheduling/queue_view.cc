@@ -1,6 +1,5 @@
 #include "enrich/scheduling/queue_view.h"
 
-#include <algorithm>
 #include <unordered_set>
 
 #include "graph/queues/checkpoints.h"
@@ -19,15 +18,14 @@ Result<std::vector<MemoryOp>> first_in_queue(const exec::Engine& engine,
   const uint32_t shard = engine.shard();
   std::unordered_set<Uuid16> at_work;
   for (const MemoryOp& op : operations.snapshot()) at_work.insert(op.op_id);
-  const auto reasons = operations.queue(shard);
-  const auto pipelines = operations.pipelines();
-  const auto pipeline = std::ranges::find(pipelines, shard, &pb::PipelineStatusInfo::shard_id);
+  const auto reasons = operations.queues.get(shard);
+  const auto pipeline = operations.pipelines.get(shard);
 
   const auto reason_of = [&](const Uuid16& episode, bool is_first) {
-    if (pipeline != pipelines.end() && pipeline->gated) return blocked_on_build(pipeline->reason);
+    if (pipeline && pipeline->gated) return blocked_on_build(pipeline->reason);
     if (!is_first) return blocked_on_queue("an earlier turn of its session");
-    const auto found = reasons ? reasons->find(episode) : QueueReasons::const_iterator();
-    const bool is_known = reasons && found != reasons->end();
+    const auto found = reasons ? (*reasons)->find(episode) : QueueReasons::const_iterator();
+    const bool is_known = reasons && found != (*reasons)->end();
     return blocked_on_queue(is_known ? found->second : "the next look at the queue");
   };
 

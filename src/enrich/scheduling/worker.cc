@@ -393,7 +393,9 @@ void EnrichmentWorker::record_op(const Uuid16& episode, const pb::EnrichCheckpoi
 }
 
 void EnrichmentWorker::tell_queue(QueueReasons reasons) const {
-  if (with_.memory_ops) with_.memory_ops->set_queue(engine().shard(), std::move(reasons));
+  if (!with_.memory_ops) return;
+  with_.memory_ops->queues.set(engine().shard(),
+                               std::make_shared<const QueueReasons>(std::move(reasons)));
 }
 
 void EnrichmentWorker::forget_lost_operations() {

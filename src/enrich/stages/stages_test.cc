@@ -41,7 +41,8 @@ TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   shard.model().know("I was born in 1991.", {{"Ada", "BORN_IN", "1991"}});
   shard.model().judge("BORN_IN; 1990", "unclear", "BORN_IN; 1991");
   shard.tell("2021", "I was born in 1990.");
-  const Episode last = shard.tell("2022", "I was born in 1991.");
+  std::vector<Episode> last{shard.add("2022", "I was born in 1991.")};
+  shard.advance(last, pb::EnrichState::kInvalidated);
   EXPECT_THAT(shard.search("born"),
               ElementsAre("Ada BORN_IN 1990 (disputed)", "Ada BORN_IN 1991 (disputed)"));
 
@@ -52,8 +53,6 @@ TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
     EXPECT_EQ(*fact.attributes.at("conflict_ref").kind.string_value(), uuid);
   }
-  shard.replay(last);
-  EXPECT_THAT(shard.nodes("Conflict"), SizeIs(1));
 
   pb::NodeRecord claim = conflicts[0];
   claim.acl_tag = graph::AclTag::group_for("other").to_bytes();
@@ -67,6 +66,21 @@ TEST(Stages, MarkConflictsThatNobodyCanSettle) {
   EXPECT_THAT(candidates[0].embedding, SizeIs(64));
   EXPECT_EQ(candidates[0].access.tag, graph::AclTag::group_for("g"));
   EXPECT_EQ(candidates[2].access.tag, graph::AclTag::group_for("g"));
+
+  shard.replay(last.front());
+  EXPECT_THAT(shard.nodes("Conflict"), SizeIs(1));
+}
+
+TEST(Stages, EmbedEachFactOnce) {
+  EnrichedShard shard;
+  shard.model().know("tea", {{"Ada", "LIKES", "tea"}});
+  shard.tell("2021", "I like tea.");
+  std::vector<size_t> texts;
+  for (const auto& call : shard.model().take_calls()) {
+    if (call.role.kind() == PipelineRole::kEmbedder) texts.push_back(call.questions);
+  }
+  EXPECT_THAT(texts, ElementsAre(2, 1, 2))
+      << "the names, the fact, the names as the graph has them";
 }
 
 TEST(Stages, MarkAConflictWithWhatWasKnownInOtherWords) {

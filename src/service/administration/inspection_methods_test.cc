@@ -147,7 +147,7 @@ TEST_F(InspectionMethods, ShowTheWorkUnderWay) {
   EXPECT_EQ(blocked.ops[0].blocked_on, enrich::blocked_on_proposal(7));
   EXPECT_EQ(blocked.state_counts.size(), all.state_counts.size());
 
-  for (const uint32_t shard : {2, 3}) operations->set_pipeline({.shard_id = shard});
+  for (const uint32_t shard : {2, 3}) operations->pipelines.set(shard, {.shard_id = shard});
   const auto pipelines = [&](const pb::GetPipelineStatusRequest& request) {
     return must(node.call(AdminInspectService::kGetPipelineStatus, request)).shards.size();
   };

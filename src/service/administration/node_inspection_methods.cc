@@ -198,7 +198,7 @@ class NodeInspection {
   edge::Result<pb::PipelineStatusList> pipelines(
       const edge::Call&, const pb::GetPipelineStatusRequest& request) const {
     const inference::RoleRegistry roles = roles_->snapshot();
-    pb::PipelineStatusList status{.shards = of_shard(request, operations_->pipelines())};
+    pb::PipelineStatusList status{.shards = of_shard(request, operations_->pipelines.all())};
     for (pb::PipelineStatusInfo& shard : status.shards) {
       for (pb::PipelineMemberBuild& member : shard.members) {
         const inference::InferenceProfile* profile = roles.find_profile(member.profile_id);
@@ -213,7 +213,7 @@ class NodeInspection {
 
   edge::Result<pb::ConfigPropagationList> propagation(
       const edge::Call&, const pb::GetConfigPropagationRequest& request) const {
-    return pb::ConfigPropagationList{.shards = of_shard(request, operations_->propagations()),
+    return pb::ConfigPropagationList{.shards = of_shard(request, operations_->propagations.all()),
                                      .config_digest = config_digest()};
   }
 

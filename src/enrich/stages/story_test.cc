@@ -530,6 +530,17 @@ TEST(Story, LeavesOpenWhatSomebodyHasOpenedAgain) {
   EXPECT_THAT(shard.facts(), Contains("Ada LIVES_IN Lisbon"));
 }
 
+TEST(Story, KeepsAStartThatWasSetByHand) {
+  EnrichedShard shard;
+  prepare(shard.model());
+  shard.tell(kStory[1].date, kStory[1].text);
+  must(shard.engine().execute(
+      fmt::format("MATCH ()-[f:RELATES_TO]->() SET f.valid_at = {}", at("2015"))));
+  shard.tell("2022", kStory[1].text);
+  EXPECT_THAT(shard.facts_as_of("2016"), ElementsAre("Ada LIKES tea"));
+  EXPECT_THAT(shard.facts_as_of("2014"), IsEmpty());
+}
+
 TEST(Story, IsJudgedOnceATurnThatHasFailedIsEnrichedAgain) {
   EnrichedShard shard;
   prepare(shard.model());

@@ -84,8 +84,9 @@ Result<> Flusher::flush(const Generation& generation, uint64_t number) {
   buffer_.note_flushed();
   room_.raise();
   for (const FamilyEdit& edit : edits) compactor_.consider(*edit.family);
-  // One that stays, or that a power cut brings back, does no harm: the next open removes it.
+  // One that stays brings back no commit, but the next open would find the same damage in it.
   for (const std::string& log : generation.logs) TRY(options_.file_system->remove(log));
+  TRY(options_.file_system->sync_dir(options_.path));
   return {};
 }
 

@@ -99,6 +99,38 @@ TEST_F(RecoveryTest, WhatAFailedSyncLeftInThePageCacheIsWrittenAgain) {
   EXPECT_EQ(TestDb(test_options(*after_cut)).rows("a"), (Rows{{"1", "v"}, {"2", "v"}}));
 }
 
+TEST_F(RecoveryTest, WhatAnOpenDidNotShowHidesNoLaterCommit) {
+  TestDb first(test_options(disk));
+  ASSERT_OK(first.put("a", "1", "v"));
+  ASSERT_OK(first.put("a", "2", "v"));
+  const auto garbled = disk.kill();
+  const std::string log = "db/unified-wal-0.log";
+  const uint64_t last_byte = must(garbled->stat(log)).size - 1;
+  const auto write_last_byte = [&](FileSystem& files, ByteView byte) {
+    must(must(files.open(log, OpenMode::kUpdate))->write_at(last_byte, byte));
+  };
+  write_last_byte(*garbled, "?");
+  TestDb second(test_options(*garbled));
+  ASSERT_OK(second.put("a", "3", "v"));
+  ASSERT_OK(second.put("a", "4", "v"));
+
+  const auto sound = garbled->kill();
+  write_last_byte(*sound, "v");
+  TestDb third(test_options(*sound));
+  EXPECT_EQ(third.rows("a"), (Rows{{"1", "v"}, {"3", "v"}, {"4", "v"}}));
+  EXPECT_TRUE(third->may_lack_commits());
+}
+
+TEST_F(RecoveryTest, ADamagedLogIsForgottenOnceItIsFlushed) {
+  TestDb(test_options(disk))->close();
+  write_file("db/unified-wal-9.log", frame_of({"k", "v", 1}) + "torn");
+  TestDb db(test_options(disk));
+  EXPECT_TRUE(db->may_lack_commits());
+  ASSERT_OK(db->settle());
+  const auto left = disk.cut_power(PowerLoss::kEverything);
+  EXPECT_FALSE(TestDb(test_options(*left))->may_lack_commits());
+}
+
 // What three processes leave that are killed after one commit each.
 std::unique_ptr<FaultFileSystem> three_killed_lives() {
   auto lives = std::make_unique<FaultFileSystem>(test_seed());

@@ -34,15 +34,20 @@ std::optional<uint64_t> number_in(std::string_view file_name) {
 
 // After a failed fsync the kernel keeps the pages but takes them for clean: replay can read them,
 // but no later sync writes them. Writing the same bytes again makes them dirty.
-Result<> write_again(FileSystem& file_system, const std::string& path, uint64_t size) {
+//
+// What follows the frames is given up for good, as the next commits take its numbers: a disk that
+// gave it back garbled now, and sound at a later open, would hide them.
+Result<> write_again(FileSystem& file_system, const std::string& path, const FramesRead& frames) {
   constexpr uint64_t kStep = 1 << 20;
+  constexpr ByteView kNoSize = "\xff\xff\xff\xff";  // not zeros, or nothing would tell of a loss
   const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kUpdate));
   Bytes piece;
-  for (uint64_t offset = 0; offset < size; offset += piece.size()) {
-    piece.resize(std::min(size - offset, kStep));
+  for (uint64_t offset = 0; offset < frames.size; offset += piece.size()) {
+    piece.resize(std::min(frames.size - offset, kStep));
     TRY(read_piece(*file, offset, piece));
     TRY(file->write_at(offset, piece));
   }
+  if (frames.is_cut_off) TRY(file->write_at(frames.size, kNoSize));
   TRY(file->sync_data());
   TRY(file->close());
   return {};
@@ -57,8 +62,7 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const std::string& dir, 
     if (const auto number = number_in(file_name)) numbers.insert(*number);
   }
   ReplayedWal replayed;
-  std::string newest_path;  // of those that hold frames
-  uint64_t newest_size = 0;
+  std::vector<std::pair<std::string, FramesRead>> newest;  // the last with frames, and those after
   for (const uint64_t number : numbers) {
     if (number > kHighestNumber) {
       return fail(Error(Error::Kind::kCorruption, "log number out of range"));
@@ -67,15 +71,14 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const std::string& dir, 
     const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kRead));
     const FramesRead frames = TRY(read_frames(*file, visit));
     replayed.is_cut_off |= frames.is_cut_off;
-    if (frames.size > 0) {
-      newest_path = path;
-      newest_size = frames.size;
-    }
+    if (frames.size > 0) newest.clear();
+    if (frames.size > 0 || frames.is_cut_off) newest.emplace_back(path, frames);
     if (make_durable) TRY(file->sync_data());
     replayed.next_number = number + 1;
   }
   // All older files were synced before the newest took its first frame.
-  if (make_durable && newest_size != 0) TRY(write_again(file_system, newest_path, newest_size));
+  if (!make_durable) return replayed;
+  for (const auto& [path, frames] : newest) TRY(write_again(file_system, path, frames));
   return replayed;
 }
 

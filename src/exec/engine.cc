@@ -17,11 +17,14 @@
 #include "exec/search/pipeline.h"
 #include "exec/write/execute_write.h"
 #include "graph/apply/batch.h"
+#include "graph/error.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
+#include "raft/config.h"
 #include "settings/startup.h"
 #include "storage/snapshot/snapshot.h"
 #include "storage/uuid.h"
+#include "wire/codec.h"
 
 namespace kelbrant::exec {
 
@@ -38,6 +41,12 @@ pb::WriteOrigin origin_of(CommitMode mode) {
   if (mode == CommitMode::kPackInstall) return pb::WriteOrigin::kPackInstall;
   if (mode == CommitMode::kPackCleanup) return pb::WriteOrigin::kPackCleanup;
   return pb::WriteOrigin::kNormal;
+}
+
+// The leader would refuse a larger batch, and with it all that are proposed behind it.
+Result<> check_size(const pb::EffectsBatch& batch) {
+  if (raft::fits_a_message(wire::encoded_size(batch))) return {};
+  return fail(graph::too_large_write());
 }
 
 Error barrier_failed(std::string_view why) {
@@ -299,10 +308,12 @@ std::vector<Result<ApplyReply>> Engine::propose(std::span<const pb::EffectsBatch
 graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
 
 Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
+  TRY(check_size(batch));
   return shard_.machine->preflight(store(), shard(), batch, origin);
 }
 
 Result<> Engine::preflight_ungated(const pb::EffectsBatch& batch) const {
+  TRY(check_size(batch));
   return shard_.machine->preflight(store(), shard(), batch, pb::WriteOrigin::kNormal,
                                    graph::Callers::kMany);
 }

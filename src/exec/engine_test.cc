@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <atomic>
 #include <chrono>
+#include <future>
 #include <set>
 #include <stop_token>
 #include <thread>
@@ -21,6 +22,7 @@
 #include "exec/replica/testing/test_group.h"
 #include "exec/row.h"
 #include "exec/testing/scripts.h"
+#include "graph/error.h"
 #include "graph/records.h"
 #include "index/vector/registry.h"
 #include "storage/testing/samples.h"
@@ -36,6 +38,7 @@ using storage::Store;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::StartsWith;
+using testing::UnorderedElementsAre;
 
 // --- Crashes ---
 
@@ -476,19 +479,34 @@ TEST(EngineInAGroup, AWriteAsksNobodyAsLongAsAMajorityAnswersHeartbeats) {
   EXPECT_LT(heartbeats, kWrites);
 }
 
-TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedForGood) {
+TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedAlone) {
   const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", "1");
   TestGroup group;
   group.start_all(with_graph());
   const auto engine = engine_on(group[group.leader()]);
-  const auto created =
-      engine->execute("UNWIND $uuids AS uuid CREATE ({uuid: uuid, summary: $text})",
-                      {{"uuids", Value(Value::List{Value(storage::uuid_text(numbered_uuid(1))),
-                                                   Value(storage::uuid_text(numbered_uuid(2)))})},
-                       {"text", Value(std::string(600'000, 'x'))}});
-  ASSERT_FALSE(created);
-  EXPECT_THAT(created.error().message(), HasSubstr("exceeds the raft message limit"));
-  EXPECT_EQ(created.error().code(), Error::kRejected);
+  std::vector<std::string> errors;
+  std::promise<void> all_wait, all_answered;
+  CommitQueue<Numbers> queue(*engine);
+  for (const size_t size : {1, 600'000, 2}) {
+    const auto build = [&, size](Numbers& round) -> Result<std::optional<pb::EffectsBatch>> {
+      if (size == 1) all_wait.get_future().wait();
+      pb::EffectsBatch batch{.shard_id = kTestShard};
+      for (int i = 0; i < 2; ++i) {
+        batch.effects.push_back(
+            pb::Effect::put_node({.uuid = numbered_uuid(round.next++).to_bytes(),
+                                  .acl_tag = AclTag::group_for("g1").to_bytes(),
+                                  .summary = std::string(size, 'x')}));
+      }
+      return batch;
+    };
+    queue.add({}, build, [&](const Result<>& committed) {
+      errors.push_back(error_text(committed));
+      if (errors.size() == 3) all_answered.set_value();
+    });
+  }
+  all_wait.set_value();
+  all_answered.get_future().wait();
+  EXPECT_THAT(errors, UnorderedElementsAre(kNoError, kNoError, graph::too_large_write().message()));
 }
 
 }  // namespace

@@ -37,6 +37,10 @@ uint64_t max_raft_message_bytes() {
   return mebibytes > kLargest >> 20 ? kLargest : mebibytes << 20;
 }
 
+bool fits_a_message(uint64_t command_bytes, uint64_t max_message_bytes) {
+  return command_bytes + Entry::kOverhead + kMessageOverhead <= max_message_bytes;
+}
+
 std::chrono::duration<uint64_t> fetch_timeout(uint64_t bytes) {
   // Any larger number would overflow the clock.
   constexpr uint64_t kLongest = std::numeric_limits<uint32_t>::max();

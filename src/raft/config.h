@@ -22,6 +22,9 @@ core::Config driver_config(NodeId node);
 // The largest message that a node takes from another.
 uint64_t max_raft_message_bytes();
 
+// Whether members can send each other a command of this size.
+bool fits_a_message(uint64_t command_bytes, uint64_t max_message_bytes = max_raft_message_bytes());
+
 // How long the fetch of one image may take: longer if it is large, as a failed one starts anew.
 std::chrono::duration<uint64_t> fetch_timeout(uint64_t bytes = 0);
 

@@ -275,17 +275,13 @@ void RaftDriver::handle(msg::ProposeRun& run) {
 Result<> RaftDriver::propose(msg::Propose& request) {
   // Followers could not receive a larger command, and nothing after it would ever commit. A member
   // that is alone may get some.
-  if (led_term_ && !fits_a_message(request.command)) {
+  if (led_term_ && !fits_a_message(request.command.size(), max_message_bytes_)) {
     return fail(Error::rejected(
         fmt::format("command of {} bytes exceeds the raft message limit", request.command.size())));
   }
   const Index index = TRY(node_.propose(std::move(request.command)));
   pipeline_.proposals().add({{index, node_.term()}, std::move(request.reply)});
   return {};
-}
-
-bool RaftDriver::fits_a_message(ByteView command) const {
-  return command.size() + Entry::kOverhead + kMessageOverhead <= max_message_bytes_;
 }
 
 void RaftDriver::handle(msg::ConfChange& request) {

@@ -78,7 +78,6 @@ class RaftDriver {
   void resolve_reads();
   void notice_lost_leadership();
   Result<> propose(msg::Propose& request);
-  bool fits_a_message(ByteView command) const;
   core::Context next_context() { return make_context(member_.node, next_seq_++); }
   auto forget_read() {
     return [this](const core::Context& context) { node_.forget_read(context); };

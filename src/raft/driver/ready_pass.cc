@@ -95,7 +95,8 @@ void RaftDriver::send(std::vector<core::Message>& messages, PassTimes& times) {
 bool RaftDriver::needs_an_image(const core::Message& message) const {
   if (message.type != core::MessageType::kAppend || message.entries.empty()) return false;
   const Entry& first = message.entries.front();
-  return !fits_a_message(first.command()) && first.index <= node_.committed();
+  return !fits_a_message(first.command().size(), max_message_bytes_) &&
+         first.index <= node_.committed();
 }
 
 }  // namespace kelbrant::raft

@@ -475,6 +475,7 @@ Result<bool> join(GraphChanges& changes, const Uuid16& uuid, const Uuid16& known
     if (uuid_of(ended) == known) continue;
     note_end(ended, *said, {});
     note_end(ended, *fact, end_us);
+    TRY(set_bounds(changes, ended));
     TRY(changes.put(std::move(ended)));
   }
   TRY(settle(changes, *std::move(fact)));

@@ -484,6 +484,27 @@ TEST(Story, KeepsWhatIsJoinedAndSplitAtOnce) {
   EXPECT_THAT(shard.facts_as_of("2023-06"), Contains("Ida LIVES_IN Oslo"));
 }
 
+// What a turn says may have ended something before the turn itself is judged.
+TEST(Story, GoesOnWhereAPlanWasOffInOtherWords) {
+  EnrichedShard shard;
+  shard.model().know("to Vienna", {{"Ida", "LIVES_IN", "Vienna", "2025-06"}});
+  shard.model().know("Vienna it is", {{"Ida", "LIVES_IN", "Vienna", "2025-06"}});
+  shard.model().know("called off", {{"Ida", "REJECTS", "Vienna"}});
+  shard.model().know("in Leipzig", {{"Ida", "LIVES_IN", "Leipzig"}});
+  shard.model().judge("called off", "untrue", "to Vienna");
+  shard.model().judge("it is", "same", "to Vienna");
+  shard.model().judge("it is", "over", "in Leipzig");
+  shard.tell("2025-02", "to Vienna");
+  shard.tell("2025-04", "called off");
+  std::vector<Episode> turn{shard.add("2025-03", "Vienna it is")};
+  shard.advance(turn, pb::EnrichState::kTemporalExtracted);
+  shard.tell("2025-01", "in Leipzig");
+  EXPECT_THAT(shard.facts_as_of("2025-07"), testing::Not(Contains("Ida LIVES_IN Leipzig")));
+  shard.model().judge("it is", "none", "in Leipzig");
+  shard.advance(turn);
+  EXPECT_THAT(shard.facts_as_of("2025-07"), Contains("Ida LIVES_IN Leipzig"));
+}
+
 TEST(Story, EndsWhatSomebodyDidInATownOfMany) {
   EnrichedShard shard;
   const auto tell = [&](const std::string& text, const ScriptedFact& fact) {

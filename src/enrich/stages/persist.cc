@@ -11,10 +11,10 @@ namespace kelbrant::enrich {
 
 Result<std::vector<Bytes>> embed_names(const StageTools& tools, Episodes episodes) {
   const StageProvenance embedder = TRY(tools.provenance(inference::PipelineRole::kEmbedder));
-  rivize::Txn txn = tools.engine.store().begin();
   std::vector<PersistPlan> plans;
   std::vector<std::string> names;
   for (const auto& [uuid, checkpoint] : episodes) {
+    rivize::Txn txn = tools.engine.store().begin();
     const auto output = TRY(from_blob<InvalidatedBlob>(checkpoint.stage_output_blob));
     PersistPlan plan{.embedder = embedder};
     for (const ResolvedEntity& entity : output.resolved_entities) {

@@ -604,6 +604,11 @@ def a_lone_node_makes_a_damaged_store_anew():
             damage("data/dod-raft/MANIFEST")
             expect(node.launch().process.wait(60), 1)
             assert "bring-up failed: opening the raft group in data/dod-raft: " in node.output()
+            # Not while a store is still being filled from it.
+            os.mkdir("data/data-1.damaged")
+            expect(node.launch().process.wait(60), 1)
+            assert "data-1 was not made anew from it yet" in node.output()
+            os.rmdir("data/data-1.damaged")
             node.start()
             turns.expect_all()
             shutil.rmtree("data/dod-raft.damaged")

@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <filesystem>
+#include <string_view>
 #include <system_error>
 #include <utility>
 
@@ -18,7 +19,8 @@ using raft::Outcome;
 
 std::atomic<uint64_t> made_anew = 0;
 
-std::string old_store(const std::string& dir) { return dir + ".damaged"; }
+constexpr std::string_view kDamaged = ".damaged";
+std::string old_store(const std::string& dir) { return dir + std::string(kDamaged); }
 
 // How far the store has followed the log; 0 if it cannot tell.
 raft::Index marker_of(const storage::Store& store, raft::GroupId group) {
@@ -59,6 +61,14 @@ Outcome<> set_aside_damaged_logs(const std::string& raft_dir) {
     return fail(raft::Failure{fmt::format(
         "{} is damaged, and {} still has what was damaged before: look at the disk, then delete it",
         raft_dir, old)});
+  }
+  const auto names = TRY(in_context(context, FileSystem::real().list(parent_dir(raft_dir))));
+  for (const std::string& name : names) {
+    if (!name.ends_with(kDamaged)) continue;
+    return fail(raft::Failure{
+        fmt::format("{} is damaged, and {} was not made anew from it yet: keep both, and restore a "
+                    "backup or replace this node",
+                    raft_dir, name.substr(0, name.size() - kDamaged.size()))});
   }
   log_line("{} is damaged and is made anew; {} keeps what was there until you delete it", raft_dir,
            old);

@@ -26,7 +26,9 @@ namespace kelbrant::node {
 
 std::string raft_dir(const std::string& data_dir);
 
-// To be called before the logs are opened. Fails if earlier damaged ones are still there.
+// To be called before the logs are opened. Fails if earlier damaged ones are still there, or a
+// store that was not filled from these yet: a node alone would take the part that it has for the
+// whole.
 raft::Outcome<> set_aside_damaged_logs(const std::string& raft_dir);
 
 // To be called before the group is created. A store that nothing could fill again is opened as it

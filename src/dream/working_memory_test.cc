@@ -79,15 +79,16 @@ TEST_F(WorkingMemory, WhatIsInMindAtTheEndIsPromoted) {
   add_turn(0, kNow, 9);
   add_turn(1, kNow - 2 * kAttentionHalfLifeUs);
   add_turn(2, kNow, 0);
+  const graph::GroupDigest group = storage::group_digest("g");
   StatsBuffer stats;
   EXPECT_EQ(promote_session(kSession, "g", view(), stats), 2);
-  EXPECT_EQ(must(stats.flush_promotions(*store, kShard)), 2);
-  EXPECT_EQ(must(stats.flush_promotions(*store, kShard)), 0);
+  EXPECT_EQ(must(stats.flush_promotions(*store, kShard, group)), 2);
+  EXPECT_EQ(must(stats.flush_promotions(*store, kShard, group)), 0);
 
   const auto promotion = [&](uint64_t seq) {
     const Uuid16 episode =
         graph::episode_uuid_from_parts(kSession, seq, {}, 0, "g", "", std::to_string(seq));
-    const auto stored = must(in_txn(graph::get_stats, episode));
+    const auto stored = must(in_txn(graph::get_stats, group, episode));
     return stored ? stored->importance_promotion : 0;
   };
   EXPECT_EQ(promotion(0), 0.15f);

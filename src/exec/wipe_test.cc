@@ -131,7 +131,7 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
   must(shard.engine->commit(
       CommitMode::kBackground,
       {.request_id = "a client's", .request = pb::RequestRecord{.group_id = "gone"}}));
-  shard.put_row(Cf::kStats, keys::stats_key(0, ada), "seen");
+  shard.put_row(Cf::kStats, keys::stats_key(0, storage::group_digest("gone"), ada), "seen");
   shard.add({pb::Effect::put_p_trans_m(
                  {.from_uuid = ada.to_bytes(), .to_uuid = ada.to_bytes(), .count = 1}),
              pb::Effect::put_tree_ordinal(

@@ -73,13 +73,13 @@ class Damage : public ShardTest {
     for (uint64_t i = 0; i < kRows; ++i) {
       const Uuid16 uuid = numbered_uuid(i);
       must(put_edge_rows(txn, *store, kShard, edge_record(uuid, {hub, 1, hub})));
-      for (const Cf family :
-           {Cf::kGNode, Cf::kEnrichment, Cf::kDreamJobs, Cf::kStats, Cf::kTrigSubs}) {
+      for (const Cf family : {Cf::kGNode, Cf::kEnrichment, Cf::kDreamJobs, Cf::kTrigSubs}) {
         put(family, keys::uuid_key(kShard, uuid));
       }
       for (const Cf family : {Cf::kOrdTree, Cf::kPTrans, Cf::kPTransM}) {
         put(family, keys::pair_key(kShard, hub, uuid), "\1\1\1\1");
       }
+      put(Cf::kStats, keys::stats_key(kShard, hub, uuid));
       put(Cf::kXLabel, keys::label_key(kShard, 1, uuid));
       put(Cf::kVVec, keys::vec_key(kShard, 0, uuid));
       put(Cf::kTPost, keys::post_key(kShard, 0, "cat", uuid), "\1");

@@ -10,6 +10,7 @@ namespace kelbrant::graph {
 
 using storage::AclTag;
 using storage::Cf;
+using storage::GroupDigest;
 using storage::Key;
 using storage::Store;
 using storage::Uuid16;

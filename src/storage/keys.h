@@ -86,7 +86,7 @@ inline Key pair_key(uint32_t shard, const Uuid16& first, const Uuid16& second) {
 }
 std::optional<std::pair<Uuid16, Uuid16>> pair_from_key(ByteView key);
 
-// The element that ends the key of a label, range, vector or posting row.
+// The element that ends the key of a label, range, vector, posting or statistics row.
 inline std::optional<Uuid16> trailing_uuid(ByteView key) {
   if (key.size() < Uuid16::kSize) return std::nullopt;
   return Uuid16::load(&key[key.size() - Uuid16::kSize]);
@@ -300,9 +300,8 @@ inline Key delegation_key(uint32_t shard, ByteView delegation_id) {
 
 // stats, ref_index, dream_jobs, coherence, p_trans, p_trans_m, p_coact, fusion_w
 
-inline constexpr auto& stats_key = uuid_key;
-inline constexpr auto& stats_prefix = shard_prefix;
-inline constexpr auto& stats_uuid_from_key = uuid_from_key;
+inline constexpr auto& stats_key = pair_key;  // a `GroupDigest`, then the element
+inline constexpr auto& stats_group_prefix = uuid_key;
 
 inline constexpr auto& ref_key = pair_key;  // the referenced element, then the referring one
 inline constexpr auto& ref_prefix = uuid_key;

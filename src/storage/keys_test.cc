@@ -131,7 +131,7 @@ void expect_parses(Parser parse, std::string_view text, const Parsed& expected,
 }
 
 TEST(Keys, ParsersCheckLengthsAndTags) {
-  expect_parses(stats_uuid_from_key, "S A", kA);
+  expect_parses(uuid_from_key, "S A", kA);
   expect_parses(pcoact_pair_from_key, "S A B", std::pair(kA, kB));
   expect_parses(ord_tree_child_from_key, "S A B", kB);
   expect_parses(parse_out_key, "S A 0506 B E", Adjacency{kShard, kA, 0x0506, kB, kEdge});

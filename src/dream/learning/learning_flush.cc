@@ -64,9 +64,10 @@ void LearningFlush::run_once() const {
     const graph::Store& store = engine->store();
     const uint32_t shard = engine->shard();
     Holdings holdings(*engine);
+    // This one itself passes over what the shard does not hold.
     flush(
-        accesses, [&](const auto& access) { return holdings.has_element(access.element); },
-        [&](auto held) { return graph::flush_accesses(store, shard, held).has_value(); });
+        accesses, [](const auto&) { return true; },
+        [&](auto all) { return graph::flush_accesses(store, shard, all).has_value(); });
     flush(
         transitions,
         [&](const auto& step) {

@@ -66,6 +66,7 @@ class Learning : public testing::Test {
     return weight ? static_cast<float>(*weight->kind.float_value()) : -1;
   }
 
+  const graph::GroupDigest group = storage::group_digest("g1");
   std::array<exec::SearchedShard, 3> shards = {exec::SearchedShard(0), exec::SearchedShard(1),
                                                exec::SearchedShard(2)};
   ManualClock clock;
@@ -89,7 +90,7 @@ TEST_F(Learning, EachShardLearnsWhatIsAboutItsElements) {
   for (const exec::SearchedShard& shard : shards) {
     const uint64_t first = 10 * shard.engine()->shard();
     const Uuid16 one = numbered_uuid(first + 1), two = numbered_uuid(first + 2);
-    EXPECT_EQ(read(shard, graph::get_stats, one),
+    EXPECT_EQ(read(shard, graph::get_stats, group, one),
               (pb::Stats{.access_count = 5, .last_access_ms = 104}));
 
     LearningPublisher publisher(*shard.engine(), learning, {}, clock);
@@ -348,8 +349,8 @@ TEST_F(Learning, PromotionsAddUpToOne) {
     stats->record_promotion(one, boost);
   }
   stats->record_promotion(numbered_uuid(2), 0);
-  EXPECT_EQ(must(stats->flush_promotions(engine.store(), 0)), 1);
-  EXPECT_EQ(read(shards[0], graph::get_stats, one), pb::Stats{.importance_promotion = 0.75});
+  EXPECT_EQ(must(stats->flush_promotions(engine.store(), 0, group)), 1);
+  EXPECT_EQ(read(shards[0], graph::get_stats, group, one), pb::Stats{.importance_promotion = 0.75});
 }
 
 }  // namespace

@@ -32,7 +32,8 @@ std::vector<graph::ElementAccess> StatsBuffer::drain_accesses() {
   return records;
 }
 
-Result<uint64_t> StatsBuffer::flush_promotions(const graph::Store& store, uint32_t shard) {
+Result<uint64_t> StatsBuffer::flush_promotions(const graph::Store& store, uint32_t shard,
+                                               const graph::GroupDigest& group) {
   decltype(boosts_.take()) taken;
   {
     const MutexLock lock(mutex_);
@@ -41,7 +42,7 @@ Result<uint64_t> StatsBuffer::flush_promotions(const graph::Store& store, uint32
   std::vector<graph::ImportanceDelta> records;
   records.reserve(taken.size());
   for (const auto& [element, boost] : taken) records.push_back({element, boost});
-  return graph::flush_importance(store, shard, records);
+  return graph::flush_importance(store, shard, group, records);
 }
 
 }  // namespace kelbrant::dream

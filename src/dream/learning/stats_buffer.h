@@ -26,8 +26,9 @@ class StatsBuffer {
 
   std::vector<graph::ElementAccess> drain_accesses();
 
-  // Returns the number of rows written. A failure loses what it took.
-  Result<uint64_t> flush_promotions(const graph::Store& store, uint32_t shard);
+  // They must be of one group. Returns the number of rows written. A failure loses what it took.
+  Result<uint64_t> flush_promotions(const graph::Store& store, uint32_t shard,
+                                    const graph::GroupDigest& group);
 
  private:
   struct Use {

@@ -43,11 +43,12 @@ class Decay {
       : step_(step),
         store_(step.engine->store()),
         shard_(step.engine->shard()),
+        group_(storage::group_digest(step.group_id)),
         txn_(store_.begin()) {}
 
   Result<bool> is_due(const Uuid16& uuid, int64_t created_us, const Attributes& attributes) {
     if (!may_decay(attributes) || step_.now_us - created_us <= kMinAgeUs) return false;
-    const auto stats = TRY(graph::get_stats(txn_, store_, shard_, uuid));
+    const auto stats = TRY(graph::get_stats(txn_, store_, shard_, group_, uuid));
     const int64_t now_ms = step_.now_us / 1000;
     const float salience = graph::salience_terms(stats.value_or(pb::Stats{}), now_ms).total;
     return salience < kMinSalience && !TRY(backs_a_live_fact(uuid));
@@ -70,6 +71,7 @@ class Decay {
   const DreamStep& step_;
   const graph::Store& store_;
   const uint32_t shard_;
+  const graph::GroupDigest group_;
   rivize::Txn txn_;
 };
 

@@ -55,12 +55,13 @@ float stored_salience(const Attributes& attributes) {
 
 Result<std::vector<Element>> score_all(const DreamStep& step) {
   const int64_t now_ms = step.now_us / 1000;
+  const graph::GroupDigest group = storage::group_digest(step.group_id);
   std::vector<Element> elements;
   rivize::Txn txn = step.engine->store().begin();
   const auto add = [&](const Uuid16& uuid, bool is_edge, int64_t created_us,
                        const Attributes& attributes) -> Result<> {
     const auto stored =
-        TRY(graph::get_stats(txn, step.engine->store(), step.engine->shard(), uuid));
+        TRY(graph::get_stats(txn, step.engine->store(), step.engine->shard(), group, uuid));
     const pb::Stats stats = stored.value_or(pb::Stats{});
     const float salience = graph::salience_terms(stats, now_ms).total;
     const bool was_used =

@@ -56,12 +56,8 @@ Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& resul
     };
     results.erase(std::find_if(results.begin() + limit, results.end(), is_hopeless), results.end());
   }
-  const int64_t now_ms = context.now_us() / 1000;
   for (RankedResult& result : results) {
-    const auto stats = TRY(
-        graph::get_stats(context.view.txn, context.view.store, context.view.shard, result.uuid));
-    if (!stats) continue;
-    const graph::Salience salience = graph::salience_terms(*stats, now_ms);
+    const graph::Salience salience = TRY(context.salience(result));
     if (!(salience.total > 0)) continue;
     // In proportion, since every reranker has a scale of its own.
     result.score += salience.total / 10 * std::abs(result.score);

@@ -76,6 +76,16 @@ Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
   return edge && view.scope.admits(edge->access) ? edge : nullptr;
 }
 
+Result<graph::Salience> SearchContext::salience(const Candidate& element) {
+  const bool is_edge = element.kind == ResultKind::kEdge;
+  const EdgeFields* const as_edge = is_edge ? TRY(edge(element.uuid)) : nullptr;
+  const NodeFields* const as_node = is_edge ? nullptr : TRY(node(element.uuid));
+  if (!as_edge && !as_node) return graph::Salience();
+  const graph::GroupDigest& group = (as_edge ? as_edge->access : as_node->access).group;
+  const auto stats = TRY(graph::get_stats(view.txn, view.store, view.shard, group, element.uuid));
+  return graph::salience_terms(stats.value_or(pb::Stats()), now_us() / 1000);
+}
+
 Result<const Links*> SearchContext::links(const Uuid16& node) {
   return look_up(*this, links_, node, [&]() -> Result<std::shared_ptr<const Links>> {
     std::shared_ptr<const Links> all = cache_ ? cache_->links(node) : nullptr;

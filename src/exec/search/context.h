@@ -18,9 +18,11 @@
 #include "exec/context.h"
 #include "exec/error.h"
 #include "exec/retrieval_tuning.h"
+#include "exec/search/candidate.h"
 #include "exec/search/elements.h"
 #include "exec/search/inference.h"
 #include "exec/search/profile.h"
+#include "graph/learning/access.h"
 
 namespace kelbrant::exec::search {
 
@@ -52,6 +54,9 @@ class SearchContext {
   // happened by the time that the search asks about. Pointers live as long as the context.
   Result<const NodeFields*> node(const Uuid16& uuid);
   Result<const EdgeFields*> edge(const Uuid16& uuid);
+
+  // How much its use on this node makes an element matter.
+  Result<graph::Salience> salience(const Candidate& element);
 
   // The edges of a node that the caller may see, whatever their times: first those that leave it,
   // each direction by type, then by the other node, then by edge. An edge from a node to itself

@@ -300,6 +300,7 @@ TEST_F(RankingTest, FactsAreDisputedUntilOneOfThemIsLeft) {
 }
 
 TEST_F(RankingTest, UseLiftsAResultByAFewPlaces) {
+  for (uint64_t i = 1; i <= 6; ++i) shard.put(entity(i, "x"));
   for (const uint64_t used : {4, 5}) {
     Leg leg{"a", {}};
     for (uint64_t i = 1; i <= 6; ++i) leg.candidates.push_back(node(i, 1));

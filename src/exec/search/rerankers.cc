@@ -17,7 +17,6 @@
 #include "exec/search/fusion_slots.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
-#include "graph/learning/access.h"
 #include "graph/text/fields.h"
 #include "index/vector/cosine.h"
 #include "storage/uuid.h"
@@ -303,13 +302,10 @@ Result<std::unordered_map<Uuid16, Vector>> component_vectors(SearchContext& cont
       if (candidate.score > value) value = candidate.score;
     }
   }
-  const int64_t now_ms = context.now_us() / 1000;
   for (const Candidate& candidate : pool) {
     Vector& vector = vectors[candidate.uuid];
     vector[kHebbianSlot] = TRY(hebbian_weight(context, candidate));
-    const auto stats = TRY(
-        graph::get_stats(context.view.txn, context.view.store, context.view.shard, candidate.uuid));
-    if (stats) vector[kSalienceSlot] = graph::salience_terms(*stats, now_ms).total;
+    vector[kSalienceSlot] = TRY(context.salience(candidate)).total;
   }
   return vectors;
 }

@@ -43,7 +43,6 @@ Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge) {
   TRY(delete_all_vectors(ctx, edge));
   TRY(maintain_ref_index(ctx, edge, record.episodes, {}));
   TRY(forget_pack_record(ctx, ElementKind::kEdge, edge, tag, record.acl_tag));
-  TRY(ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, edge)));
   TRY(ctx.txn.remove(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, edge)));
 
   // If the target is on another shard, the copy there must be deleted, too.
@@ -75,7 +74,6 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   TRY(maintain_element_postings(ctx, node, &record, {}));
   TRY(delete_all_vectors(ctx, node));
   TRY(forget_pack_record(ctx, ElementKind::kNode, node, tag, record.acl_tag));
-  TRY(ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, node)));
   return ctx.txn.remove(ctx.store[Cf::kGNode], keys::node_key(ctx.shard, node));
 }
 

@@ -68,6 +68,9 @@ Result<> maintain_group(ApplyContext& ctx, storage::ElementKind kind, const Uuid
   rivize::ColumnFamily& rows = ctx.store[Cf::kXGroup];
   for (const auto& [group, label] : difference(before, after)) {
     TRY(ctx.txn.remove(rows, keys::group_key(ctx.shard, group, kind, label, element)));
+    // What this node knows of its use, if anything.
+    if (label != keys::kAnyLabel) continue;
+    TRY(ctx.txn.remove(ctx.store[Cf::kStats], keys::stats_key(ctx.shard, group, element)));
   }
   for (const auto& [group, label] : difference(after, before)) {
     TRY(ctx.txn.put(rows, keys::group_key(ctx.shard, group, kind, label, element), {}));

@@ -21,7 +21,8 @@ Result<> delete_range_entries(ApplyContext& ctx, std::span<const Key> entries);
 Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, ElementRef before,
                                    ElementRef after);
 
-// The rows that list nodes by label, and nodes and edges by group. A record without a uuid is none.
+// The rows that list nodes by label, and nodes and edges by group. An element that leaves a group
+// also loses its statistics there. A record without a uuid is none.
 Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::NodeRecord& before,
                         const pb::NodeRecord& after);
 Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::EdgeRecord& before,

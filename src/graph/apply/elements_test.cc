@@ -330,6 +330,19 @@ TEST_F(Elements, PackRecordsAreListedAndCountedByScope) {
   EXPECT_EQ(error_text(change(1, 0)), "malformed data: Pack scope count row is not 16 bytes");
 }
 
+TEST_F(Elements, StatisticsGoWithTheElementFromItsGroup) {
+  const Key key = keys::stats_key(kShard, storage::group_digest("g"), kAda);
+  pb::NodeRecord node = entity(kAda);
+  ASSERT_OK(put(node));
+  store.put(Cf::kStats, key, "used");
+  node.name = "Ada";
+  ASSERT_OK(put(node));
+  EXPECT_TRUE(exists(Cf::kStats, key));
+  node.group_id = "h";
+  ASSERT_OK(put(node));
+  EXPECT_FALSE(exists(Cf::kStats, key));
+}
+
 TEST_F(Elements, AVectorAndItsLogEntryAreWrittenTogether) {
   ASSERT_OK(in_batch(*store, [](ApplyContext& ctx) -> Result<> {
     TRY(set_vector(ctx, {.vkind = 0, .uuid = kAda.to_bytes(), .values = {1.0f, -2.5f}}));

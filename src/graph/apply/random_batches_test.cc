@@ -21,6 +21,7 @@ TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {
   StateMachine machine;
   // This replica has other counters, and is sometimes set up anew.
   const storage::TestStore other;
+  const GroupDigest group = storage::group_digest("a");
   uint64_t applied = 0;
   for (uint64_t number = 0; number < kBatches; ++number) {
     const pb::EffectsBatch batch = random_batch(seed, number, kShard);
@@ -35,7 +36,8 @@ TEST(RandomBatches, LeaveTheSameSoundRowsOnEveryReplica) {
       // Anything else stops the shard on every replica, and again at each restart.
       ASSERT_TRUE(is_fault_of_batch(reply.error().code())) << number << ": " << error_text(reply);
     }
-    other.put(Cf::kStats, keys::stats_key(kShard, storage::numbered_uuid(number % 12)), "seen");
+    other.put(Cf::kStats, keys::stats_key(kShard, group, storage::numbered_uuid(number % 12)),
+              "seen");
     if (number % 200 != 199) continue;
 
     ASSERT_THAT(wrong_derived_rows(*store, kShard), IsEmpty()) << number;

@@ -56,11 +56,12 @@ TEST_F(WipedRows, MayHaveKeysOfAMegabyte) {
 
 // The learning threads of a node write rows that a wipe removes. Neither may stop the other.
 TEST_F(WipedRows, GoWhileOthersWriteStatistics) {
+  const GroupDigest group = storage::group_digest("g");
   std::atomic<bool> done = false;
   std::thread writer([&] {
     for (uint64_t i = 0; !done; i = (i + 1) % 100) {
       rivize::Txn txn = store->begin();
-      must(txn.put((*store)[Cf::kStats], keys::stats_key(kShard, numbered_uuid(i)), "x"));
+      must(txn.put((*store)[Cf::kStats], keys::stats_key(kShard, group, numbered_uuid(i)), "x"));
       (void)txn.commit();
     }
   });

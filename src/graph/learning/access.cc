@@ -8,21 +8,41 @@
 #include "base/retry.h"
 #include "graph/rows.h"
 #include "storage/scan.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
 
+// The group of an element, if the shard holds it.
+Result<std::optional<GroupDigest>> group_of(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                            const Uuid16& element) {
+  const Key key = keys::uuid_key(shard, element);
+  if (const auto node = TRY(txn.find(store[Cf::kGNode], key))) {
+    return storage::group_digest(TRY(wire::decode<pb::NodeAccessProjection>(*node)).group_id);
+  }
+  if (const auto edge = TRY(txn.find(store[Cf::kGEdge], key))) {
+    return storage::group_digest(TRY(wire::decode<pb::EdgeAccessProjection>(*edge)).group_id);
+  }
+  return std::nullopt;
+}
+
+// Without a group, finds that of each element, and passes over what the shard does not hold.
 // `change` tells whether there was anything to change.
 template <typename Record, typename Change>
-Result<uint64_t> update_stats(const Store& store, uint32_t shard, std::span<const Record> records,
-                              Change change) {
+Result<uint64_t> update_stats(const Store& store, uint32_t shard,
+                              const std::optional<GroupDigest>& known_group,
+                              std::span<const Record> records, Change change) {
   return retry_conflicts([&]() -> Result<uint64_t> {
     rivize::Txn txn = store.begin();
     uint64_t written = 0;
     for (const Record& record : records) {
-      pb::Stats stats = TRY(get_stats(txn, store, shard, record.element)).value_or(pb::Stats());
+      const auto group =
+          known_group ? known_group : TRY(group_of(txn, store, shard, record.element));
+      if (!group) continue;
+      const Key key = keys::stats_key(shard, *group, record.element);
+      auto stats = TRY(get_record<pb::Stats>(txn, store[Cf::kStats], key)).value_or(pb::Stats());
       if (!change(stats, record)) continue;
-      TRY(txn.put(store[Cf::kStats], keys::stats_key(shard, record.element), wire::encode(stats)));
+      TRY(txn.put(store[Cf::kStats], key, wire::encode(stats)));
       ++written;
     }
     if (written > 0) TRY(txn.commit());
@@ -38,8 +58,8 @@ bool ranks_before(const ElementAccess& a, const ElementAccess& b) {
 }  // namespace
 
 Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                           const Uuid16& element) {
-  return get_record<pb::Stats>(txn, store[Cf::kStats], keys::stats_key(shard, element));
+                                           const GroupDigest& group, const Uuid16& element) {
+  return get_record<pb::Stats>(txn, store[Cf::kStats], keys::stats_key(shard, group, element));
 }
 
 Salience salience_terms(const pb::Stats& stats, int64_t now_ms) {
@@ -56,40 +76,48 @@ Salience salience_terms(const pb::Stats& stats, int64_t now_ms) {
           static_cast<float>(recency + frequency)};
 }
 
-Result<uint64_t> flush_importance(const Store& store, uint32_t shard,
+Result<uint64_t> flush_importance(const Store& store, uint32_t shard, const GroupDigest& group,
                                   std::span<const ImportanceDelta> records) {
-  return update_stats(store, shard, records, [](pb::Stats& stats, const ImportanceDelta& record) {
+  const auto add = [](pb::Stats& stats, const ImportanceDelta& record) {
     if (!(record.delta > 0)) return false;  // NaN too
     stats.importance_promotion = std::clamp(record.delta + stats.importance_promotion, 0.0f, 1.0f);
     return true;
-  });
+  };
+  return update_stats(store, shard, group, records, add);
 }
 
 Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
                                 std::span<const ElementAccess> records) {
-  return update_stats(store, shard, records, [](pb::Stats& stats, const ElementAccess& record) {
+  const auto add = [](pb::Stats& stats, const ElementAccess& record) {
     stats.access_count += record.access_count;
     stats.last_access_ms = std::max(stats.last_access_ms, record.last_access_ms);
     return true;
-  });
+  };
+  return update_stats(store, shard, {}, records, add);
 }
 
-Result<> visit_accesses(const Store& store, uint32_t shard,
+Result<> visit_accesses(rivize::Txn& txn, const Store& store, uint32_t shard,
+                        std::span<const GroupDigest> groups,
                         FunctionRef<Result<>(const ElementAccess&)> visit) {
-  const auto decode = [&](ByteView key, ByteView row) -> Result<> {
-    const std::optional<Uuid16> element = keys::stats_uuid_from_key(key);
-    if (!element) return {};
-    const auto stats = TRY(wire::decode<pb::Stats>(row));
-    return visit({*element, stats.access_count, stats.last_access_ms});
+  const auto visit_below = [&](const Key& prefix) {
+    return storage::scan_prefix(
+        txn, store[Cf::kStats], prefix, [&](ByteView key, ByteView row) -> Result<> {
+          const auto element = keys::trailing_uuid(key);
+          if (!element) return fail(malformed("key shorter than a uuid"));
+          const auto stats = TRY(wire::decode<pb::Stats>(row));
+          return visit({*element, stats.access_count, stats.last_access_ms});
+        });
   };
-  rivize::Txn txn = store.begin();
-  return storage::scan_prefix(txn, store[Cf::kStats], keys::stats_prefix(shard), decode);
+  if (groups.empty()) return visit_below(keys::shard_prefix(shard));
+  for (const GroupDigest& group : groups) TRY(visit_below(keys::stats_group_prefix(shard, group)));
+  return {};
 }
 
 Result<std::vector<ElementAccess>> top_access(const Store& store, uint32_t shard, uint64_t limit) {
   // A heap of the best so far, with the worst of them on top.
   std::vector<ElementAccess> top;
-  TRY(visit_accesses(store, shard, [&](const ElementAccess& access) -> Result<> {
+  rivize::Txn txn = store.begin();
+  TRY(visit_accesses(txn, store, shard, {}, [&](const ElementAccess& access) -> Result<> {
     if (access.access_count == 0) return {};
     top.push_back(access);
     std::ranges::push_heap(top, ranks_before);

@@ -1,5 +1,6 @@
 // How often and how lately each element was used on this node, and how much more important that has
-// made it. The rows are the node's own: no log and no snapshot carries them.
+// made it. The rows are the node's own: no log and no snapshot carries them. Those of a group lie
+// together.
 
 #pragma once
 
@@ -16,7 +17,7 @@
 namespace kelbrant::graph {
 
 Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                           const Uuid16& element);
+                                           const GroupDigest& group, const Uuid16& element);
 
 // How much an element matters by its use. Recency is at most 0.3 and halves every 14 days, more
 // slowly the more often the element was reinforced; frequency reaches 0.2 with 63 accesses.
@@ -34,9 +35,10 @@ struct ImportanceDelta {
   float delta = 0;
 };
 
-// Adds the positive deltas to the elements' promotions, which stop at 1. Applies all or none, and
-// returns how many rows it wrote.
-Result<uint64_t> flush_importance(const Store& store, uint32_t shard,
+// Adds the positive deltas to the promotions of the group's elements, which stop at 1: also to
+// those of turns that are not in the graph yet. Applies all or none, and returns how many rows it
+// wrote.
+Result<uint64_t> flush_importance(const Store& store, uint32_t shard, const GroupDigest& group,
                                   std::span<const ImportanceDelta> records);
 
 struct ElementAccess {
@@ -47,13 +49,14 @@ struct ElementAccess {
   bool operator==(const ElementAccess&) const = default;
 };
 
-// Adds the counts and keeps the later access times. Applies all or none, and returns how many rows
-// it wrote.
+// Adds the counts and keeps the later access times, but for elements that the shard does not hold.
+// Applies all or none, and returns how many rows it wrote.
 Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
                                 std::span<const ElementAccess> records);
 
-// Each element that was ever used, in the order of their uuids.
-Result<> visit_accesses(const Store& store, uint32_t shard,
+// The elements of these groups that were ever used. Without any group, those of the whole shard.
+Result<> visit_accesses(rivize::Txn& txn, const Store& store, uint32_t shard,
+                        std::span<const GroupDigest> groups,
                         FunctionRef<Result<>(const ElementAccess&)> visit);
 
 // The most accessed elements; among equals the more recent first, and then the smaller uuid.

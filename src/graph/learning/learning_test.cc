@@ -20,6 +20,7 @@ constexpr uint32_t kMax32 = std::numeric_limits<uint32_t>::max();
 class Learning : public ShardTest {
  protected:
   const Uuid16 a = filled_uuid(0xa0), b = filled_uuid(0xb0), c = filled_uuid(0xc0);
+  const GroupDigest group = storage::group_digest("g");
 };
 
 TEST(TransitionCount, IsAVarintOrZero) {
@@ -126,13 +127,13 @@ TEST_F(Learning, APairDecaysThenGrows) {
 
 TEST_F(Learning, ImportanceOnlyRisesAndKeepsTheOtherFields) {
   pb::Stats stats{3, 4, "buckets", 5, 0.6f};
-  put_record(Cf::kStats, keys::stats_key(kShard, a), stats);
+  put_record(Cf::kStats, keys::stats_key(kShard, group, a), stats);
   const ImportanceDelta deltas[] = {{a, 0.7f}, {b, 0.25f}, {b, -0.2f}, {c, 0}, {c, std::nanf("")}};
-  EXPECT_EQ(must(flush_importance(*store, kShard, deltas)), 2);
+  EXPECT_EQ(must(flush_importance(*store, kShard, group, deltas)), 2);
   stats.importance_promotion = 1;
-  EXPECT_EQ(must(in_txn(get_stats, a)), stats);
-  EXPECT_EQ(must(in_txn(get_stats, b)), pb::Stats{.importance_promotion = 0.25f});
-  EXPECT_EQ(must(in_txn(get_stats, c)), std::nullopt);
+  EXPECT_EQ(must(in_txn(get_stats, group, a)), stats);
+  EXPECT_EQ(must(in_txn(get_stats, group, b)), pb::Stats{.importance_promotion = 0.25f});
+  EXPECT_EQ(must(in_txn(get_stats, group, c)), std::nullopt);
 }
 
 TEST(SalienceTerms, RiseWithUseAndFadeWithTime) {
@@ -158,12 +159,12 @@ TEST(SalienceTerms, RiseWithUseAndFadeWithTime) {
 }
 
 TEST_F(Learning, AFlushThatFailsStoresNothing) {
-  store.put(Cf::kStats, keys::stats_key(kShard, b), kUndecodable);
+  store.put(Cf::kStats, keys::stats_key(kShard, group, b), kUndecodable);
   store.put(Cf::kPCoact, keys::pcoact_key(kShard, b, c), kUndecodable);
   const storage::ShardRows before = storage::shard_rows(*store, kShard);
   const ImportanceDelta deltas[] = {{a, 1}, {b, 1}};
   const Coactivation records[] = {{a, b, 1, 1}, {b, c, 1, 1}};
-  EXPECT_EQ(error_code(flush_importance(*store, kShard, deltas)), Error::kDamaged);
+  EXPECT_EQ(error_code(flush_importance(*store, kShard, group, deltas)), Error::kDamaged);
   EXPECT_EQ(error_code(flush_coact(*store, kShard, records, 1)), Error::kDamaged);
   EXPECT_EQ(storage::shard_rows(*store, kShard), before);
 }
@@ -174,15 +175,24 @@ TEST_F(Learning, AccessesAreRankedByCountThenTimeThenUuid) {
                                 {numbered_uuid(2), 2, 10},
                                 {numbered_uuid(3), 2, 20},
                                 {numbered_uuid(4), 9, 0}};
+  for (uint64_t i = 0; i < 5; ++i) put_node(numbered_uuid(i), {.group_id = i < 3 ? "g" : "h"});
   EXPECT_EQ(must(flush_accesses(*store, kShard, rows)), 5);
-  const ElementAccess more[] = {{numbered_uuid(4), 0, 0}, {numbered_uuid(3), 0, 15}};
+  const ElementAccess more[] = {
+      {numbered_uuid(4), 0, 0}, {numbered_uuid(3), 0, 15}, {numbered_uuid(5), 1, 1}};
   EXPECT_EQ(must(flush_accesses(*store, kShard, more)), 2);
-  store.put(Cf::kStats, keys::stats_prefix(kShard), kUndecodable);
 
   EXPECT_THAT(must(top_access(*store, kShard, 20)),
               ElementsAre(rows[4], rows[3], rows[1], rows[2]));
   EXPECT_THAT(must(top_access(*store, kShard, 3)), ElementsAre(rows[4], rows[3], rows[1]));
   EXPECT_THAT(must(top_access(*store, kShard, 0)), IsEmpty());
+
+  std::vector<ElementAccess> of_group;
+  const auto add = [&](const ElementAccess& access) -> Result<> {
+    of_group.push_back(access);
+    return {};
+  };
+  ASSERT_OK(in_txn(visit_accesses, std::span(&group, 1), add));
+  EXPECT_THAT(of_group, ElementsAre(rows[0], rows[1], rows[2]));
 }
 
 TEST_F(Learning, CoherenceFallsWithEachKindOfDisorder) {

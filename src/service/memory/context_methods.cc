@@ -107,7 +107,7 @@ Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn, const gra
     std::ranges::push_heap(latest, comes_first);
     return {};
   };
-  TRY(graph::visit_accesses(store, shard, add));
+  TRY(graph::visit_accesses(txn, store, shard, scope.only_groups(), add));
   std::ranges::sort_heap(latest, comes_first);
   return latest;
 }

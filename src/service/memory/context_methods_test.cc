@@ -69,7 +69,7 @@ TEST_F(Contexts, AnAgentGoesOnWhereItLeftOff) {
   const graph::ElementAccess accesses[] = {{numbered_uuid(1), 1, 10},
                                            {numbered_uuid(2), 1, 10},
                                            {numbered_uuid(3), 1, 30},
-                                           {numbered_uuid(4), 1, 40}};  // the last is gone
+                                           {numbered_uuid(4), 1, 40}};  // the last is not there
   must(graph::flush_accesses(node.engine().store(), node.engine().shard(), accesses));
   EXPECT_THAT(left_off(request), ElementsAre(1, 2));
   EXPECT_THAT(left_off({}), ElementsAre(3, 1, 2));
@@ -82,6 +82,7 @@ TEST_F(Contexts, AnAgentGoesOnWhereItLeftOff) {
                   {{"a", storage::uuid_text(numbered_uuid(1))},
                    {"b", storage::uuid_text(numbered_uuid(2))},
                    {"c", storage::uuid_text(numbered_uuid(4))}}));
+  must(graph::flush_accesses(node.engine().store(), node.engine().shard(), accesses));
   EXPECT_THAT(left_off(request), ElementsAre(2));
 }
 

@@ -60,7 +60,7 @@ void promote_turns(const edge::Call& call, exec::Engine& engine, const Uuid16& s
   if (!turns || !has_room) return;
   dream::StatsBuffer stats;
   dream::promote_session(session, group_id, *turns, stats);
-  (void)stats.flush_promotions(engine.store(), engine.shard());
+  (void)stats.flush_promotions(engine.store(), engine.shard(), storage::group_digest(group_id));
 }
 
 class Sessions {

@@ -41,9 +41,9 @@ LIFETIME = 90  # seconds, until a tenant is wiped
 PEOPLE = ["Ada", "Bob", "Carl", "Dora", "Emil", "Fay", "Gus", "Hana", "Ivan", "Jane"]
 # A fixed set, since what is learned from documents belongs to no tenant and is never wiped.
 DOCUMENTS = [os.urandom(100_000) for _ in range(20)]
-# Wipes keep these by design: replies to requests, and the log of operations. Snapshots of the shards
-# contain them, too.
-LEFT_BY_WIPES = ("cf-s_dedup", "mem-ops", "dod-raft/snapshots")
+# Wipes keep these by design: which nodes edges once joined, document ids of the text index, replies
+# to requests, and the log of operations. Snapshots of the shards contain them, too.
+LEFT_BY_WIPES = ("cf-g_edge_incidence", "cf-d_docid", "cf-s_dedup", "mem-ops", "dod-raft/snapshots")
 PLACES = ["Berlin", "Lisbon", "Oslo", "Rome", "Paris", "Quito", "Riga", "Seoul", "Tunis", "Vienna"]
 
 

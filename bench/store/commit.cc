@@ -13,9 +13,9 @@ namespace {
 using storage::Cf;
 
 // The column families to which one applied batch typically writes.
-constexpr Cf kFamilies[] = {Cf::kGNode,  Cf::kGEdge,      Cf::kGOut,          Cf::kGIn,
-                            Cf::kXLabel, Cf::kSMeta,      Cf::kSDedup,        Cf::kTPost,
-                            Cf::kTStat,  Cf::kEnrichment, Cf::kGEdgeIncidence};
+constexpr Cf kFamilies[] = {Cf::kGNode,  Cf::kGEdge,  Cf::kGOut,       Cf::kGIn,
+                            Cf::kXLabel, Cf::kSMeta,  Cf::kSDedup,     Cf::kTPost,
+                            Cf::kTStat,  Cf::kDDocid, Cf::kEnrichment, Cf::kGEdgeIncidence};
 
 // Commits to a store of its own, a round at a time.
 class Writer {

@@ -285,6 +285,7 @@ class GroupWipe {
       TRY(eraser_.erase({Cf::kXRange, keys::range_prefix(shard_, index)}));
     }
     TRY(eraser_.erase({Cf::kPackIndex, fork_markers_}));
+    TRY(eraser_.erase({Cf::kDDocid, keys::docid_forward_prefix(shard_), choose_deleted(), true}));
     TRY(replies());
     return erase_all({Cf::kContextManifest, Cf::kChallenges, Cf::kStats, Cf::kCoherence,
                       Cf::kPTrans, Cf::kPTransM, Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});
@@ -316,6 +317,17 @@ class GroupWipe {
   template <typename Access>
   Choice choose_elements() const {
     return [this](rivize::Txn&, ByteView, ByteView row) { return size_if_chosen<Access>(row); };
+  }
+
+  // For rows that outlive the element with which their key ends.
+  Choice choose_deleted() const {
+    return [this](rivize::Txn& txn, ByteView key, ByteView) -> Result<Size> {
+      const Key row = keys::uuid_key(shard_, *keys::trailing_uuid(key));
+      for (const Cf family : {Cf::kGNode, Cf::kGEdge}) {
+        if (TRY(txn.find(engine_.store()[family], row))) return std::nullopt;
+      }
+      return Size(0);
+    };
   }
 
   // For rows whose keys end with an element.

@@ -56,7 +56,8 @@ pb::Effect wipe_group(std::string group_id) {
 storage::ShardRows rows_about_data(const Shard& shard) {
   storage::ShardRows rows = shard.rows();
   std::erase_if(rows, [](const auto& row) {
-    static const std::set<Cf> kOthers = {Cf::kSMeta, Cf::kVLog, Cf::kVHnsw, Cf::kCoherence};
+    static const std::set<Cf> kOthers = {Cf::kSMeta, Cf::kVLog, Cf::kVHnsw, Cf::kDDocid,
+                                         Cf::kCoherence};
     return kOthers.contains(row.first.first);
   });
   return rows;

@@ -83,6 +83,7 @@ class Damage : public ShardTest {
       put(Cf::kXLabel, keys::label_key(kShard, 1, uuid));
       put(Cf::kVVec, keys::vec_key(kShard, 0, uuid));
       put(Cf::kTPost, keys::post_key(kShard, 0, "cat", uuid), "\1");
+      put(Cf::kDDocid, keys::docid_key(kShard, uuid), "\1\1\1\1");
       put(Cf::kSOutbox, keys::outbox_key(kShard, i));
       put(Cf::kSessionBuffer, keys::session_msg_key(kShard, hub, i));
       must(maintain_pending_in_txn(txn, *store, kShard, uuid,

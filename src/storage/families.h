@@ -32,7 +32,7 @@ enum class Cf : uint8_t {
   kSessionBuffer = 16,
   kChallenges = 17,
   kDelegations = 18,
-  kXGroup = 19,
+  kDDocid = 19,
   kStats = 20,
   kRefIndex = 21,
   kDreamJobs = 22,
@@ -47,6 +47,7 @@ enum class Cf : uint8_t {
   kGEdgeIncidence = 31,
   kEnrichPending = 32,
   kPackIndex = 33,
+  kXGroup = 34,
 };
 
 struct Family {
@@ -83,7 +84,7 @@ inline constexpr auto kFamilies = std::to_array<Family>({
     {Cf::kSessionBuffer, "session_buffer", Tier::kHot},
     {Cf::kChallenges, "challenges", Tier::kCold},
     {Cf::kDelegations, "delegations", Tier::kCold, Family::kLocal},
-    {Cf::kXGroup, "x_group", Tier::kWarm},
+    {Cf::kDDocid, "d_docid", Tier::kWarm},
     {Cf::kStats, "stats", Tier::kWarm, Family::kLocal},
     {Cf::kRefIndex, "ref_index", Tier::kWarm},
     {Cf::kDreamJobs, "dream_jobs", Tier::kWarm},
@@ -98,6 +99,7 @@ inline constexpr auto kFamilies = std::to_array<Family>({
     {Cf::kGEdgeIncidence, "g_edge_incidence", Tier::kHot},
     {Cf::kEnrichPending, "enrich_pending", Tier::kHot, Family::kDerived},
     {Cf::kPackIndex, "pack_index", Tier::kCold},
+    {Cf::kXGroup, "x_group", Tier::kWarm},
 });
 
 constexpr std::string_view family_name(Cf id) { return kFamilies[std::to_underlying(id)].name; }

@@ -69,6 +69,11 @@ std::optional<Adjacency> parse_out_key(ByteView key) {
   return parse(key, row, row.shard, row.node, row.etype, row.other, row.edge);
 }
 
+std::optional<Uuid16> docid_uuid_from_key(ByteView key) {
+  Uuid16 element;
+  return parse(key, element, uint32_t{}, Exactly{tag::Docid::kForward}, element);
+}
+
 std::optional<PendingEpisode> enrich_pending_parts(ByteView key) {
   PendingEpisode row{};
   return parse(key, row, uint32_t{}, uint64_t{}, Uuid16{}, row.seq, row.episode);

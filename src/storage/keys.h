@@ -30,6 +30,7 @@ enum class MetaTag : uint8_t {
   kAppliedLogId = 0x05,
   kMembership = 0x06,
   kDrainWatermark = 0x07,
+  kNextDocid = 0x08,
   // These two are followed by more, and have builders of their own.
   kVectorDimension = 0x20,
   kPackScopeCounts = 0x21,
@@ -66,6 +67,7 @@ namespace kelbrant::storage::keys {
 // The byte after the shard, in the families that hold several kinds of row.
 namespace tag {
 enum class Stat : uint8_t { kDocLength = 0, kDocFrequency = 1, kCorpus = 2 };
+enum class Docid : uint8_t { kForward = 0, kReverse = 1 };
 enum class Pack : uint8_t { kRecord = 0, kForkMarker = 1, kArtifactChunk = 2 };
 inline constexpr uint8_t kRevocation = 0x08;
 inline constexpr uint8_t kDreamCoeffs = 0xff;
@@ -222,7 +224,7 @@ inline Key revocation_key(uint32_t shard, ByteView revocation_id) {
   return Key::of(shard, tag::kRevocation, revocation_id);
 }
 
-// t_post, t_stat. A zero byte ends a term, so no term contains one.
+// t_post, t_stat, d_docid. A zero byte ends a term, so no term contains one.
 
 inline constexpr uint8_t kEndOfTerm = 0;
 
@@ -245,6 +247,15 @@ inline Key stat_df_key(uint32_t shard, uint8_t field, ByteView term) {
 inline Key stat_corpus_key(uint32_t shard, uint8_t field) {
   return Key::of(shard, tag::Stat::kCorpus, field);
 }
+
+inline Key docid_forward_prefix(uint32_t shard) { return Key::of(shard, tag::Docid::kForward); }
+inline Key docid_key(uint32_t shard, const Uuid16& element) {
+  return Key::of(shard, tag::Docid::kForward, element);
+}
+inline Key docid_reverse_key(uint32_t shard, uint32_t docid) {
+  return Key::of(shard, tag::Docid::kReverse, docid);
+}
+std::optional<Uuid16> docid_uuid_from_key(ByteView key);
 
 // enrichment, enrich_pending, session_buffer, context_manifest
 

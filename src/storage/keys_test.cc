@@ -75,6 +75,9 @@ TEST(Keys, HaveTheirStoredLayouts) {
       {stat_doclen_key(kShard, 4, kA), "S 00 04 A"},
       {stat_df_key(kShard, 4, "run"), "S 01 04 72756e 00"},
       {stat_corpus_key(kShard, 4), "S 02 04"},
+      {docid_forward_prefix(kShard), "S 00"},
+      {docid_key(kShard, kA), "S 00 A"},
+      {docid_reverse_key(kShard, 258), "S 01 00000102"},
       {session_msg_key(kShard, kA, 256), "S A 0000000000000100"},
       {enrich_pending_key(1, "g1", "\x11\x11\x11", 256, filled_uuid(0x22)),
        "00000001 08950707b53f1215 11111100000000000000000000000000 0000000000000100"
@@ -136,6 +139,7 @@ TEST(Keys, ParsersCheckLengthsAndTags) {
   expect_parses(ord_tree_child_from_key, "S A B", kB);
   expect_parses(parse_out_key, "S A 0506 B E", Adjacency{kShard, kA, 0x0506, kB, kEdge});
   expect_parses(session_seq_from_key, "S A P", kScope);
+  expect_parses(docid_uuid_from_key, "S 00 A", kA, {{4, {0}}});
   expect_parses(enrich_pending_parts, "S P A 0000000000000100 E", PendingEpisode{256, kEdge});
   expect_parses(parse_incidence_value, "P 0000000000000002", IncidenceSummary{kScope, 2});
   expect_parses(parse_pack_record_key, "S 00 P 01 E",

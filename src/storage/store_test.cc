@@ -126,8 +126,8 @@ TEST(Store, GivesNewFamiliesTheirShareOfTheBudget) {
        "0=g_node 1=g_edge 2=g_out 3=g_in 6=v_vec 7=s_outbox 8=s_meta 11=t_post 13=v_log 14=v_hnsw "
        "15=enrichment 16=session_buffer 31=g_edge_incidence 32=enrich_pending "},
       {3'031'741,
-       "4=x_label 5=x_range 9=s_dedup 10=m_state 12=t_stat 19=x_group 20=stats 21=ref_index "
-       "22=dream_jobs "},
+       "4=x_label 5=x_range 9=s_dedup 10=m_state 12=t_stat 19=d_docid 20=stats 21=ref_index "
+       "22=dream_jobs 34=x_group "},
       {2'097'152,
        "17=challenges 18=delegations 23=coherence 24=p_trans 25=context_manifest 26=p_trans_m "
        "27=p_coact 28=fusion_w 29=trig_subs 30=ord_tree 33=pack_index "},
@@ -161,7 +161,7 @@ TEST(Store, WarnsWhenTheBudgetHasChangedSinceItsCreation) {
 
   options.budget = MemoryBudget::from_ceiling(uint64_t{2} << 30, "test");
   EXPECT_EQ(stderr_of_open(dir.path(), options),
-            "memory budget: 23 column families carry a persisted config that deviates from the "
+            "memory budget: 24 column families carry a persisted config that deviates from the "
             "current budget (e.g. g_node: write buffer 8 MiB persisted vs 4 MiB budgeted); the "
             "files on the disk keep the old sizes, which is harmless\n");
   EXPECT_EQ(stderr_of_open(dir.path(), test_store_options()), "");

@@ -7,7 +7,7 @@ using testing::IsEmpty;
 
 using Deletion = ApplyTest;
 
-TEST_F(Deletion, OfAnEdgeLeavesNothing) {
+TEST_F(Deletion, OfAnEdgeLeavesItsDocid) {
   ASSERT_OK(apply({put_entity(kAda, "Ada"), put_entity(kBob, "Bob")}));
   const storage::ShardRows before = live_rows(*store);
 
@@ -16,6 +16,7 @@ TEST_F(Deletion, OfAnEdgeLeavesNothing) {
   const pb::Effect deletion = pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()});
   ASSERT_OK(apply({deletion, deletion}));
   EXPECT_EQ(live_rows(*store), before);
+  EXPECT_TRUE(store.get(Cf::kDDocid, keys::docid_key(kShard, uuid)));
 
   // The edge may be stored again, also between other nodes.
   ASSERT_OK(apply({pb::Effect::put_edge(edge(uuid, kBob, kBob)), deletion}));

@@ -70,8 +70,8 @@ class Elements : public ShardTest {
   uint64_t index = 0;
 };
 
-// What is stored depends on the last version of each record alone, not on the way there. The
-// counters of a group are the exception.
+// What is stored depends on the last version of each record alone, not on the way there. Docids and
+// the counters of a group are the exceptions.
 TEST_F(Elements, ManyVersionsLeaveTheRowsOfTheLast) {
   Random random(test_seed());
   constexpr uint64_t kNodes = 6;
@@ -123,7 +123,8 @@ TEST_F(Elements, ManyVersionsLeaveTheRowsOfTheLast) {
   const auto rows_of = [](const Store& of) {
     storage::ShardRows rows = storage::shard_rows(of, kShard);
     std::erase_if(rows, [](const auto& row) {
-      static const std::set<Cf> kHistorical = {Cf::kSMeta, Cf::kCoherence, Cf::kSOutbox};
+      static const std::set<Cf> kHistorical = {Cf::kDDocid, Cf::kSMeta, Cf::kCoherence,
+                                               Cf::kSOutbox};
       return kHistorical.contains(row.first.first);
     });
     return rows;

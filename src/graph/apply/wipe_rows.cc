@@ -8,6 +8,7 @@
 #include "graph/apply/elements.h"
 #include "graph/apply/vectors.h"
 #include "graph/queues/pending.h"
+#include "graph/text/bm25.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
@@ -37,12 +38,20 @@ Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid
                      keys::detached_session_key(ctx.shard, group_id, session), {});
 }
 
+// A deleted element keeps its docid; a wiped one does not.
+
+Result<> wipe_edge(ApplyContext& ctx, const Uuid16& edge) {
+  TRY(delete_edge_by_uuid(ctx, edge));
+  return delete_docid(ctx.txn, ctx.store, ctx.shard, edge);
+}
+
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
   TRY(delete_node(ctx, {.uuid = node.to_bytes(), .detach = true}));
   const Key places = keys::ord_tree_parent_prefix(ctx.shard, node);
-  return storage::scan_prefix(
-      ctx.txn, ctx.store[Cf::kOrdTree], places,
-      [&](ByteView key, ByteView) { return remove_row(ctx, Cf::kOrdTree, key); });
+  TRY(storage::scan_prefix(ctx.txn, ctx.store[Cf::kOrdTree], places, [&](ByteView key, ByteView) {
+    return remove_row(ctx, Cf::kOrdTree, key);
+  }));
+  return delete_docid(ctx.txn, ctx.store, ctx.shard, node);
 }
 
 // Leaves the session's turns, as there may be very many.
@@ -89,10 +98,12 @@ Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
     // Edges are wiped before their nodes.
     if (listed->kind == ElementKind::kEdge) {
       TRY(check_listed(TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, listed->element)), pack));
-      return delete_edge_by_uuid(ctx, listed->element);
+      TRY(delete_edge_by_uuid(ctx, listed->element));
+    } else {
+      TRY(check_listed(TRY(stored_node(ctx.txn, ctx.store, ctx.shard, listed->element)), pack));
+      TRY(delete_node(ctx, {.uuid = listed->element.to_bytes()}));
     }
-    TRY(check_listed(TRY(stored_node(ctx.txn, ctx.store, ctx.shard, listed->element)), pack));
-    return delete_node(ctx, {.uuid = listed->element.to_bytes()});
+    return delete_docid(ctx.txn, ctx.store, ctx.shard, listed->element);
   }
   const Key markers = Key::of(ctx.shard, keys::tag::Pack::kForkMarker);
   if (key.view().starts_with(markers.view())) {
@@ -114,7 +125,7 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
     case Cf::kGNode:
       return wipe_named(wipe_node);
     case Cf::kGEdge:
-      return wipe_named(delete_edge_by_uuid);
+      return wipe_named(wipe_edge);
     case Cf::kEnrichment:
       return wipe_named(wipe_checkpoint);
     case Cf::kDreamJobs:
@@ -129,6 +140,11 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
     case Cf::kTStat:
       if (key.size() != keys::stat_doclen_key(0, 0, {}).size()) break;
       return wipe_postings(ctx, *keys::trailing_uuid(key));
+    case Cf::kDDocid:
+      if (const auto element = keys::docid_uuid_from_key(key)) {
+        return delete_docid(ctx.txn, ctx.store, ctx.shard, *element);
+      }
+      break;
 
     // The other rows of `x_range` are derived from nodes and edges.
     case Cf::kXRange:

@@ -29,6 +29,7 @@ TEST_F(WipedRows, TakeNothingThatOthersRelyOn) {
       {Cf::kSMeta, keys::meta_key(kShard, storage::MetaTag::kAppliedIndex)},
       {Cf::kXRange, keys::range_key(kShard, 1, "x", storage::ElementKind::kNode, element)},
       {Cf::kTStat, keys::stat_corpus_key(kShard, 1)},
+      {Cf::kDDocid, keys::docid_reverse_key(kShard, 1)},
   };
   for (const auto& [family, key] : refused) {
     EXPECT_EQ(error_text(apply({wipe(family, {key})})),

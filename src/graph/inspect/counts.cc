@@ -15,11 +15,12 @@ namespace kelbrant::graph {
 namespace {
 
 constexpr Cf kCountedFamilies[] = {
-    Cf::kGNode,    Cf::kGEdge,      Cf::kGOut,          Cf::kGIn,        Cf::kXLabel,
-    Cf::kXRange,   Cf::kVVec,       Cf::kVLog,          Cf::kVHnsw,      Cf::kTPost,
-    Cf::kTStat,    Cf::kEnrichment, Cf::kSessionBuffer, Cf::kChallenges, Cf::kStats,
-    Cf::kRefIndex, Cf::kDreamJobs,  Cf::kCoherence,     Cf::kPTrans,     Cf::kContextManifest,
-    Cf::kPTransM,  Cf::kPCoact,     Cf::kFusionW,       Cf::kTrigSubs,   Cf::kOrdTree,
+    Cf::kGNode,           Cf::kGEdge,    Cf::kGOut,       Cf::kGIn,           Cf::kXLabel,
+    Cf::kXRange,          Cf::kVVec,     Cf::kVLog,       Cf::kVHnsw,         Cf::kTPost,
+    Cf::kTStat,           Cf::kDDocid,   Cf::kEnrichment, Cf::kSessionBuffer, Cf::kChallenges,
+    Cf::kStats,           Cf::kRefIndex, Cf::kDreamJobs,  Cf::kCoherence,     Cf::kPTrans,
+    Cf::kContextManifest, Cf::kPTransM,  Cf::kPCoact,     Cf::kFusionW,       Cf::kTrigSubs,
+    Cf::kOrdTree,
 };
 
 Result<uint64_t> count_rows(rivize::Txn& txn, rivize::ColumnFamily& family, ByteView prefix) {

@@ -142,10 +142,11 @@ class PostingInspection : public ShardTest {
 };
 
 TEST_F(PostingInspection, ShowsWhatIndexingWrote) {
-  const PostingListRow run{"run", "node_name_and_summary", {{second, 1, 3}}, 1, {2, 4}, 1};
-  const PostingListRow community{"run", "community_name", {{filled_uuid(3), 1, 1}}, 1, {1, 1}, 2};
+  const PostingListRow run{"run", "node_name_and_summary", {{second, 1, 3, 0}}, 1, {2, 4}, 1};
+  const PostingListRow community{"run", "community_name", {{filled_uuid(3), 1, 1, 2}},
+                                 1,     {1, 1},           2};
   const PostingListRow cat{
-      "cat", "node_name_and_summary", {{first, 1, 1}, {second, 2, 3}}, 2, {2, 4}, 1};
+      "cat", "node_name_and_summary", {{first, 1, 1, 1}, {second, 2, 3, 0}}, 2, {2, 4}, 1};
 
   const PostingLists lists = must(inspect("Running cats, the dog runs"));
   EXPECT_EQ(lists.text, "Running cats, the dog runs");
@@ -167,6 +168,7 @@ TEST_F(PostingInspection, ShowsRowsWhosePartnersAreMissing) {
 
 TEST_F(PostingInspection, NamesTheRowThatIsMalformed) {
   const std::tuple<Cf, Key, std::string> cases[] = {
+      {Cf::kDDocid, keys::docid_key(kShard, first), "docid value is not 4 bytes"},
       {Cf::kTStat, keys::stat_doclen_key(kShard, 1, first), "t_stat doclen varint"},
       {Cf::kTPost, keys::post_key(kShard, 1, "cat", first), "t_post term-freq varint"},
       {Cf::kTStat, keys::stat_corpus_key(kShard, 1), "t_stat corpus"},

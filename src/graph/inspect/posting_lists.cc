@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "graph/text/bm25.h"
 #include "graph/text/fields.h"
 #include "graph/text/tokenizer.h"
 #include "storage/scan.h"
@@ -26,6 +27,7 @@ Result<PostingListRow::Posting> read_posting(rivize::Txn& txn, const Store& stor
   const auto length =
       TRY(txn.find(store[Cf::kTStat], keys::stat_doclen_key(shard, field, element)));
   posting.doc_length = static_cast<uint32_t>(TRY(number_in(length, "t_stat doclen varint")));
+  posting.docid = TRY(read_docid(txn, store, shard, element));
   return posting;
 }
 

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -19,6 +20,7 @@ struct PostingListRow {
     Uuid16 element;
     uint32_t term_frequency = 0;
     uint32_t doc_length = 0;
+    std::optional<uint32_t> docid;
 
     bool operator==(const Posting&) const = default;
   };

@@ -2,7 +2,10 @@
 
 #include <algorithm>
 #include <optional>
+#include <string_view>
+#include <utility>
 
+#include "graph/meta.h"
 #include "graph/text/tokenizer.h"
 #include "graph/types.h"
 #include "storage/values.h"
@@ -11,6 +14,7 @@ namespace kelbrant::graph {
 namespace {
 
 namespace values = storage::values;
+using storage::MetaTag;
 
 // Counts stop at 0.
 uint64_t bumped(uint64_t count, int64_t delta) {
@@ -93,6 +97,31 @@ class PostingsDiff {
   const Uuid16& element_;
 };
 
+// A row of another size is an error with the text `damage`.
+Result<std::optional<uint32_t>> find_docid(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                           const Uuid16& element, std::string_view damage) {
+  const auto row = TRY(txn.find(store[Cf::kDDocid], keys::docid_key(shard, element)));
+  if (!row) return std::nullopt;
+  if (row->size() != sizeof(uint32_t)) return fail(malformed(damage));
+  return load_be<uint32_t>(row->data());
+}
+
+Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& element) {
+  const Key forward_key = keys::docid_key(shard, element);
+  if (TRY(txn.find(store[Cf::kDDocid], forward_key))) return {};
+
+  const uint64_t next =
+      TRY(read_meta_number(txn, store, shard, MetaTag::kNextDocid, "docid counter"));
+  if (!std::in_range<uint32_t>(next)) {
+    return fail(invalid_batch("docid space exhausted (u32)"));
+  }
+
+  const auto docid = static_cast<uint32_t>(next);
+  TRY(txn.put(store[Cf::kDDocid], forward_key, Key::of(docid)));
+  TRY(txn.put(store[Cf::kDDocid], keys::docid_reverse_key(shard, docid), element.view()));
+  return write_meta_number(txn, store, shard, MetaTag::kNextDocid, next + 1);
+}
+
 }  // namespace
 
 Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
@@ -108,8 +137,24 @@ Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
     return diff.write(new_doc->field, &old_terms, &new_terms);
   }
   if (old_doc) TRY(diff.write(old_doc->field, &old_terms, nullptr));
-  if (new_doc) TRY(diff.write(new_doc->field, nullptr, &new_terms));
+  if (new_doc) {
+    TRY(ensure_docid(txn, store, shard, element));
+    TRY(diff.write(new_doc->field, nullptr, &new_terms));
+  }
   return {};
+}
+
+Result<std::optional<uint32_t>> read_docid(rivize::Txn& txn, const Store& store, uint32_t shard,
+                                           const Uuid16& element) {
+  return find_docid(txn, store, shard, element, "docid value is not 4 bytes");
+}
+
+Result<> delete_docid(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& element) {
+  const std::optional<uint32_t> docid =
+      TRY(find_docid(txn, store, shard, element, "docid forward value is not 4 bytes"));
+  if (!docid) return {};
+  TRY(txn.remove(store[Cf::kDDocid], keys::docid_key(shard, element)));
+  return txn.remove(store[Cf::kDDocid], keys::docid_reverse_key(shard, *docid));
 }
 
 }  // namespace kelbrant::graph

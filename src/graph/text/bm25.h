@@ -1,11 +1,12 @@
-// The rows of a shard's full-text index: postings (`t_post`) and their statistics (`t_stat`). They
-// are replicated, so only the state machine writes them.
+// The rows of a shard's full-text index: postings (`t_post`), their statistics (`t_stat`), and the
+// docid, a small number that an element gets when it is first indexed and keeps until it is wiped
+// (`d_docid`). They are replicated, so only the state machine writes them.
 
 #pragma once
 
 #include <cstdint>
+#include <optional>
 
-#include "base/bytes.h"
 #include "graph/error.h"
 #include "graph/text/fields.h"
 #include "storage/ids.h"
@@ -17,5 +18,13 @@ namespace kelbrant::graph {
 // and `after` for a deleted one. After a failure the transaction is fit only to be dropped.
 Result<> maintain_postings(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
                            const storage::Uuid16& element, ElementRef before, ElementRef after);
+
+// The docid of an element, if it has one.
+Result<std::optional<uint32_t>> read_docid(rivize::Txn& txn, const storage::Store& store,
+                                           uint32_t shard, const storage::Uuid16& element);
+
+// Takes an element's docid away. It is not given to another element.
+Result<> delete_docid(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
+                      const storage::Uuid16& element);
 
 }  // namespace kelbrant::graph

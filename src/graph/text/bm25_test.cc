@@ -62,6 +62,7 @@ class RandomShard {
       after = element.ref();
       const Bytes row = std::visit([](const auto& r) { return wire::encode(r); }, element.record);
       must(txn.put(family, keys::uuid_key(kShard, uuid), row));
+      if (fields::extract(after)) docids.try_emplace(uuid, docids.size());
     }
     const ElementRef before = earlier ? earlier.mapped().ref() : ElementRef();
     must(maintain_postings(txn, *store, kShard, uuid, before, after));
@@ -70,6 +71,7 @@ class RandomShard {
 
   TestStore store;
   std::map<Uuid16, Element> elements;
+  std::map<Uuid16, uint32_t> docids;
 
  private:
   Element make_element(bool is_edge, bool may_be_indexed) {
@@ -119,6 +121,22 @@ TEST(Bm25, RowsEqualAFreshIndexAfterRandomChanges) {
     return row.first.first != Cf::kTPost && row.first.first != Cf::kTStat;
   });
   EXPECT_EQ(rows, expected);
+  for (const auto& [uuid, docid] : shard.docids) {
+    EXPECT_EQ(shard.store.get(Cf::kDDocid, keys::docid_key(kShard, uuid)),
+              storage::Key::of(docid).view());
+    EXPECT_EQ(shard.store.get(Cf::kDDocid, keys::docid_reverse_key(kShard, docid)), uuid.view());
+  }
+}
+
+TEST(Bm25, TheLastDocidIsHandedOutAndThenNoMore) {
+  const TestStore store;
+  store.put(Cf::kSMeta, keys::meta_key(kShard, storage::MetaTag::kNextDocid),
+            hex_bytes("ffffffff 00000000"));
+  ASSERT_OK(index_new_entity(store, numbered_uuid(1)));
+  EXPECT_EQ(store.get(Cf::kDDocid, keys::docid_key(kShard, numbered_uuid(1))),
+            hex_bytes("ffffffff"));
+  EXPECT_EQ(error_text(index_new_entity(store, numbered_uuid(2))),
+            "invalid effects batch: docid space exhausted (u32)");
 }
 
 TEST(Bm25, OnlyRowsThatDifferAreWritten) {
@@ -151,6 +169,8 @@ TEST(Bm25, DamagedRowsAreReported) {
   const std::tuple<Cf, storage::Key, std::string> cases[] = {
       {Cf::kTStat, keys::stat_df_key(kShard, field, "x"), "t_stat varint"},
       {Cf::kTStat, keys::stat_corpus_key(kShard, field), "t_stat corpus"},
+      {Cf::kSMeta, keys::meta_key(kShard, storage::MetaTag::kNextDocid),
+       "docid counter is not 8 bytes"},
   };
   const TestStore store;
   const Uuid16 uuid = numbered_uuid(1);

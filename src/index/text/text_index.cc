@@ -124,11 +124,6 @@ std::optional<TextView> TextIndex::view_of_resident(std::span<const Bytes> names
                   .postings = std::move(postings)};
 }
 
-std::optional<uint32_t> TextIndex::number_of(const storage::Uuid16& element, ElementKind kind) {
-  const ReadLock lock(mutex_);
-  return resident_.documents.find(element, kind);
-}
-
 // --- Reading the store ---
 
 // Fails while a snapshot is replacing the shard's rows, which are inconsistent until it is done. No

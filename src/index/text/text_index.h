@@ -61,10 +61,6 @@ class TextIndex final : public graph::FeedFollower {
   Result<TextView> view(std::span<const LeafKey> leaves, const graph::AclFilter& filter)
       EXCLUDES(mutex_);
 
-  // The number by which the index knows an element now, for operators.
-  std::optional<uint32_t> number_of(const storage::Uuid16& element, storage::ElementKind kind)
-      EXCLUDES(mutex_);
-
   void on_commit(uint64_t applied_index, std::span<const graph::RowChange> changes) override
       EXCLUDES(mutex_);
   void on_replaced() override EXCLUDES(mutex_);

@@ -22,7 +22,6 @@
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/dream_jobs.h"
 #include "graph/text/fields.h"
-#include "index/text/text_index.h"
 #include "index/vector/registry.h"
 #include "meta/routing.h"
 #include "raft/net/shard_host.h"
@@ -86,7 +85,7 @@ pb::EnrichmentCheckpointInfo checkpoint_info(graph::EnrichmentCheckpointHeader h
 }
 
 // Adds one shard's statistics and postings to those of the others.
-void add_postings(index::TextIndex& index, graph::PostingListRow row, pb::PostingListEntry& list) {
+void add_postings(graph::PostingListRow row, pb::PostingListEntry& list) {
   list.term = std::move(row.term);
   list.field_id = row.field_id;
   list.field_name = row.field_name;
@@ -94,12 +93,11 @@ void add_postings(index::TextIndex& index, graph::PostingListRow row, pb::Postin
   list.corpus_doc_count += row.corpus.doc_count;
   list.corpus_total_len += row.corpus.total_len;
   for (const graph::PostingListRow::Posting& posting : row.postings) {
-    const auto number = index.number_of(posting.element, index::kind_of(row.field_id));
     list.entries.push_back({.uuid = posting.element.to_bytes(),
                             .term_freq = posting.term_frequency,
                             .doc_len = posting.doc_length,
-                            .docid = number.value_or(0),
-                            .has_docid = number.has_value()});
+                            .docid = posting.docid.value_or(0),
+                            .has_docid = posting.docid.has_value()});
   }
 }
 
@@ -192,7 +190,7 @@ class StoreInspection {
       reply.tokenized_terms = std::move(found.terms);
       for (graph::PostingListRow& row : found.rows) {
         pb::PostingListEntry& list = lists[{row.field_id, row.term}];
-        add_postings(engine->text_index(), std::move(row), list);
+        add_postings(std::move(row), list);
       }
     }
     for (auto& [key, list] : lists) reply.postings.push_back(std::move(list));

@@ -76,12 +76,12 @@ class ApplyTest : public ShardTest {
     return log.apply(std::move(effects));
   }
 
-  // The rows of a shard without those that outlive their elements: the log of vector changes, the
-  // running counters of groups, and the place in the log.
+  // The rows of a shard without those that outlive their elements: docids and their counter, the
+  // log of vector changes, the running counters of groups, and the place in the log.
   static storage::ShardRows live_rows(const Store& store, uint32_t shard = kShard) {
     storage::ShardRows rows = storage::shard_rows(store, shard);
     std::erase_if(rows, [&](const auto& row) {
-      static const std::set<Cf> kLasting = {Cf::kSMeta, Cf::kVLog, Cf::kCoherence};
+      static const std::set<Cf> kLasting = {Cf::kSMeta, Cf::kDDocid, Cf::kVLog, Cf::kCoherence};
       return kLasting.contains(row.first.first);
     });
     return rows;

@@ -242,7 +242,7 @@ class BatchMaker {
     const auto row = [](Cf family, Bytes key) {
       return pb::WipeRows{.family = std::to_underlying(family), .keys = {std::move(key)}};
     };
-    switch (random_.below(5)) {
+    switch (random_.below(6)) {
       case 0:
         return row(Cf::kGNode, node());
       case 1:
@@ -251,8 +251,10 @@ class BatchMaker {
         return row(Cf::kEnrichment, episode());
       case 3:
         return row(Cf::kVVec, small_number + element());
-      default:
+      case 4:
         return row(Cf::kTStat, Bytes(1, '\0') + small_number + element());
+      default:
+        return row(Cf::kDDocid, Bytes(1, '\0') + element());
     }
   }
 

@@ -3,6 +3,7 @@ export const FAMILIES: Record<string, string> = {
   challenges: "Proofs that somebody has a document, not given yet",
   coherence: "How well each group's memory holds together",
   context_manifest: "What each session was told last",
+  d_docid: "Short numbers for searchable texts",
   dream_jobs: "Dreams to come and past, and what they have learned to weigh",
   enrichment: "How far each turn has come on its way into the graph",
   fusion_w: "Learned weights of the ways to search, for each group",

@@ -235,11 +235,11 @@ TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
     return batch(node('a', "A"));
   };
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackInstall, ordinary)),
-            "invalid effects batch: write_origin is not that of the pack operation");
+            "invalid effects batch: privileged Pack boundary requires privileged origin");
   pb::EffectsBatch other = batch(node('a', "A"));
   other.write_origin = pb::WriteOrigin::kPackInstall;
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackCleanup, other)),
-            "invalid effects batch: write_origin is not that of the pack operation");
+            "invalid effects batch: invalid pack cleanup batch authority");
   EXPECT_THAT(error_text(engine_->commit(CommitMode::kBackground, other)),
               HasSubstr("privileged write origin"));
 }

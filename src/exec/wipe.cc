@@ -393,6 +393,10 @@ bool is_wipe(const pb::EffectsBatch& batch) {
 }
 
 Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe) {
+  const pb::WipeData* const data = wipe.op.wipe_data();
+  if (data && data->pack_scope_id != 0) {
+    return fail(graph::invalid_batch("ordinary WipeData cannot carry Pack scope authority"));
+  }
   const std::optional<std::string_view> group_id = wiped_graph(wipe);
   if (!group_id || !TRY(graph::has_pack_records(store, shard, *group_id))) return {};
   return fail(Error(Error::kFailedPrecondition,

@@ -56,8 +56,7 @@ pb::Effect wipe_group(std::string group_id) {
 storage::ShardRows rows_about_data(const Shard& shard) {
   storage::ShardRows rows = shard.rows();
   std::erase_if(rows, [](const auto& row) {
-    static const std::set<Cf> kOthers = {Cf::kSMeta, Cf::kVLog, Cf::kVHnsw, Cf::kDDocid,
-                                         Cf::kCoherence};
+    static const std::set<Cf> kOthers = {Cf::kSMeta, Cf::kVLog, Cf::kVHnsw, Cf::kCoherence};
     return kOthers.contains(row.first.first);
   });
   return rows;
@@ -239,6 +238,9 @@ TEST(Wipe, IsRefusedWhereItWouldMeetAPack) {
     ASSERT_FALSE(refused);
     EXPECT_EQ(refused.error().code(), Error::kFailedPrecondition);
   }
+  EXPECT_EQ(error_text(shard.wipe(pb::Effect::wipe_data(
+                {.category = WipeCategory::kGraph, .group_id = "pack:y", .pack_scope_id = 7}))),
+            "invalid effects batch: ordinary WipeData cannot carry Pack scope authority");
   EXPECT_EQ(shard.rows(), before);
   EXPECT_OK(shard.wipe(wipe_group("pack:y")));
 }

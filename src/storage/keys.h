@@ -14,6 +14,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/hash/blake3.h"
 #include "base/hash/hash.h"
 #include "storage/ids.h"
 #include "storage/key.h"
@@ -31,9 +32,10 @@ enum class MetaTag : uint8_t {
   kMembership = 0x06,
   kDrainWatermark = 0x07,
   kNextDocid = 0x08,
-  // These two are followed by more, and have builders of their own.
+  // These three are followed by more, and have builders of their own.
   kVectorDimension = 0x20,
   kPackScopeCounts = 0x21,
+  kPackCleanupReceipt = 0x22,
 };
 
 // The rows of one vector kind in `v_hnsw`.
@@ -216,6 +218,9 @@ inline Key vmeta_key(uint32_t shard, uint8_t vector_kind) {
 }
 inline Key pack_scope_counts_key(uint32_t shard, uint64_t scope) {
   return Key::of(shard, MetaTag::kPackScopeCounts, scope);
+}
+inline Key pack_cleanup_receipt_key(uint32_t shard, const Blake3Digest& batch) {
+  return Key::of(shard, MetaTag::kPackCleanupReceipt, as_view(batch));
 }
 
 inline Key dedup_key(uint32_t shard, ByteView request_id) { return Key::of(shard, request_id); }

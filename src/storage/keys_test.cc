@@ -67,6 +67,7 @@ TEST(Keys, HaveTheirStoredLayouts) {
       {outbox_key(kShard, 256), "S 0000000000000100"},
       {vmeta_key(kShard, 3), "S 20 03"},
       {pack_scope_counts_key(kShard, kScope), "S 21 P"},
+      {pack_cleanup_receipt_key(kShard, filled_digest(0xaa)), "S 22 A A"},
       {dedup_key(kShard, "r"), "S 72"},
       {revocation_key(kShard, "r"), "S 08 72"},
       {post_prefix(kShard, 4, "run"), "S 04 72756e 00"},

@@ -49,11 +49,15 @@ storage::ShardRows comparable_rows(const storage::Store& store) {
   for (const auto tag : {storage::MetaTag::kAppliedIndex, storage::MetaTag::kAppliedLogId}) {
     rows.erase({Cf::kSMeta, storage::keys::meta_key(kTestShard, tag).to_bytes()});
   }
+  const storage::Key receipts = storage::Key::of(kTestShard, storage::MetaTag::kPackCleanupReceipt);
   for (auto& [place, value] : rows) {
-    if (place.first != Cf::kSDedup) continue;
-    auto reply = must(wire::decode<pb::DedupEntry>(value));
-    reply.applied_index = 0;
-    value = wire::encode(reply);
+    const auto& [family, key] = place;
+    if (family == Cf::kSDedup) {
+      auto reply = must(wire::decode<pb::DedupEntry>(value));
+      reply.applied_index = 0;
+      value = wire::encode(reply);
+    }
+    if (family == Cf::kSMeta && key.starts_with(receipts.view())) value.erase(0, sizeof(uint64_t));
   }
   return rows;
 }

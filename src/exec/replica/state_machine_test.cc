@@ -64,17 +64,10 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
                                      .effects = {pb::Effect::put_node(std::move(renamed))}})),
             "immutable Pack record");
 
-  using storage::ElementKind;
-  const std::pair<ElementKind, int> records[] = {
-      {ElementKind::kEdge, 3}, {ElementKind::kNode, 1}, {ElementKind::kNode, 2}};
-  pb::WipeRows inventory{.family = std::to_underlying(storage::Cf::kPackIndex)};
-  for (const auto& [kind, number] : records) {
-    const storage::Key row =
-        storage::keys::pack_record_key(kTestShard, kScope, kind, filled_uuid(number));
-    inventory.keys.emplace_back(row.view().substr(storage::keys::kShardSize));
-  }
-  const pb::EffectsBatch cleanup =
-      batch(pb::WriteOrigin::kPackCleanup, {pb::Effect::wipe_rows(std::move(inventory))});
+  const pb::EffectsBatch cleanup = batch(
+      pb::WriteOrigin::kPackCleanup, {pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,
+                                                             .group_id = std::string(kPackGroup),
+                                                             .pack_scope_id = kScope})});
   const auto removed = apply(group, cleanup);
   ASSERT_OK(removed);
   EXPECT_EQ(must(graph::read_pack_scope_counts(*store, kTestShard, kScope)),

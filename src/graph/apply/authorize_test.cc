@@ -141,7 +141,7 @@ TEST_F(Authorize, EachBoundaryTakesBatchesOfItsOwnOrigin) {
             "normal proposal boundary rejects privileged write origin: 1");
   EXPECT_EQ(error_text(preflight(batch(pb::WriteOrigin{3}))), "unknown write origin: 3");
   EXPECT_EQ(error_text(preflight(batch(kNormal), kShard, kPackInstall)),
-            "invalid effects batch: write_origin is not that of the pack operation");
+            "invalid effects batch: privileged Pack boundary requires privileged origin");
   EXPECT_EQ(error_text(preflight(batch(kNormal), 9)),
             "batch shard_id 7 does not match target shard 9");
 }

@@ -4,11 +4,17 @@
 #include <utility>
 
 #include "graph/apply/packs/batches.h"
+#include "graph/apply/packs/cleanup.h"
 #include "graph/dedup.h"
 #include "wire/codec.h"
 
 namespace kelbrant::graph {
 namespace {
+
+// Whether the batch ends the removal of a pack. Such a batch is answered by its receipt for ever.
+bool has_receipt(const pb::EffectsBatch& batch) {
+  return batch.write_origin == pb::WriteOrigin::kPackCleanup && !batch.request_id.empty();
+}
 
 // Everything but the marker, in the caller's transaction.
 Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard, uint64_t index,
@@ -16,6 +22,9 @@ Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard
   if (batch.shard_id != shard) return fail(shard_mismatch(shard, batch.shard_id));
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
     TRY(check_pack_batch(txn, store, shard, batch));
+  }
+  if (has_receipt(batch)) {
+    if (const auto reply = TRY(read_pack_cleanup_receipt(txn, store, shard, batch))) return *reply;
   }
   if (!batch.request_id.empty()) {
     if (const auto reply =
@@ -36,6 +45,7 @@ Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard
   }
 
   const ApplyReply reply{index, static_cast<uint32_t>(batch.effects.size())};
+  if (has_receipt(batch)) TRY(record_pack_cleanup_receipt(txn, store, shard, batch, reply));
   if (!batch.request_id.empty()) {
     TRY(dedup::record(txn, store, shard, batch.request_id, reply, batch.created_at_us,
                       batch.request));
@@ -46,7 +56,12 @@ Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard
 Result<> check_origin(const pb::EffectsBatch& batch, pb::WriteOrigin origin) {
   if (batch.write_origin == origin) return {};
   if (origin != pb::WriteOrigin::kNormal) {
-    return fail(invalid_batch("write_origin is not that of the pack operation"));
+    if (batch.write_origin == pb::WriteOrigin::kNormal) {
+      return fail(invalid_batch("privileged Pack boundary requires privileged origin"));
+    }
+    return fail(invalid_batch(origin == pb::WriteOrigin::kPackInstall
+                                  ? "invalid pack installer batch authority"
+                                  : "invalid pack cleanup batch authority"));
   }
   const int32_t found = std::to_underlying(batch.write_origin);
   return fail(wire::is_known(batch.write_origin) ? privileged_write_origin(found)

@@ -1,9 +1,11 @@
 #include "graph/apply/attributes.h"
 #include "graph/apply/batch.h"
+#include "graph/apply/checks.h"
 #include "graph/apply/edges/mirrors.h"
 #include "graph/apply/elements.h"
 #include "graph/apply/merge.h"
 #include "graph/apply/packs/artifact.h"
+#include "graph/apply/packs/cleanup.h"
 #include "graph/apply/packs/fork_markers.h"
 #include "graph/apply/row_effects.h"
 #include "graph/apply/vectors.h"
@@ -85,8 +87,10 @@ Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth) {
       return put_tree_ordinal(ctx, *op.put_tree_ordinal());
     // Too much for one batch: whoever is asked for a wipe makes many small ones of it.
     case Op::kWipeGroup:
-    case Op::kWipeData:
       return fail(invalid_batch("a wipe goes row by row"));
+    case Op::kWipeData:
+      TRY(require(ctx.write_origin == pb::WriteOrigin::kPackCleanup, "a wipe goes row by row"));
+      return finish_pack_cleanup(ctx, *op.wipe_data());
     case Op::kPutPackForkMarker:
       return put_pack_fork_marker(ctx, *op.put_pack_fork_marker());
     case Op::kPutPackArtifactChunk:

@@ -6,6 +6,7 @@
 #include "graph/apply/checks.h"
 #include "graph/apply/derived_rows.h"
 #include "graph/apply/elements.h"
+#include "graph/apply/packs/cleanup.h"
 #include "graph/apply/vectors.h"
 #include "graph/queues/pending.h"
 #include "graph/text/bm25.h"
@@ -15,8 +16,6 @@
 
 namespace kelbrant::graph {
 namespace {
-
-using storage::ElementKind;
 
 Result<> remove_row(ApplyContext& ctx, Cf family, ByteView key) {
   return ctx.txn.remove(ctx.store[family], key);
@@ -82,28 +81,11 @@ Result<> wipe_postings(ApplyContext& ctx, const Uuid16& element) {
   return {};
 }
 
-// Fails unless a record that a pack's inventory lists is there, and belongs to the pack.
-template <typename Record>
-Result<> check_listed(const std::optional<Record>& record, const AclTag& pack) {
-  if (!record) return fail(malformed("Pack inventory record missing"));
-  return require(TRY(stored_acl_tag(record->acl_tag)) == pack,
-                 "Pack inventory record is outside cleanup authority");
-}
-
 Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
   if (const auto listed = keys::parse_pack_record_key(key)) {
-    const AclTag pack{AclTag::Kind::kPackScope, listed->scope};
-    TRY(authorize(ctx, pack));
+    TRY(authorize(ctx, {AclTag::Kind::kPackScope, listed->scope}));
     if (!TRY(ctx.txn.find(ctx.store[Cf::kPackIndex], key))) return {};
-    // Edges are wiped before their nodes.
-    if (listed->kind == ElementKind::kEdge) {
-      TRY(check_listed(TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, listed->element)), pack));
-      TRY(delete_edge_by_uuid(ctx, listed->element));
-    } else {
-      TRY(check_listed(TRY(stored_node(ctx.txn, ctx.store, ctx.shard, listed->element)), pack));
-      TRY(delete_node(ctx, {.uuid = listed->element.to_bytes()}));
-    }
-    return delete_docid(ctx.txn, ctx.store, ctx.shard, listed->element);
+    return delete_pack_record(ctx, *listed);
   }
   const Key markers = Key::of(ctx.shard, keys::tag::Pack::kForkMarker);
   if (key.view().starts_with(markers.view())) {

@@ -1,5 +1,6 @@
 #include "pack/format/identity.h"
 
+#include <limits>
 #include <utility>
 
 namespace kelbrant::pack {
@@ -57,6 +58,12 @@ Id16 install_request_id(ByteView pack_cid, uint64_t ordinal) {
 
 Id16 artifact_request_id(ByteView pack_cid, uint32_t chunk) {
   return derive("radizezur/artifact-request/v1", pack_cid, big_endian(chunk));
+}
+
+Id16 cleanup_request_id(ByteView pack_cid) {
+  Id16 id = install_request_id(pack_cid, std::numeric_limits<uint64_t>::max());
+  id[0] ^= 0x80;
+  return id;
 }
 
 Id16 forked_uuid(std::string_view group_id, ByteView pack_cid, ByteView local_id) {

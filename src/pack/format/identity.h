@@ -31,6 +31,8 @@ Id16 installed_uuid(ByteView pack_cid, ByteView local_id);
 // The request id of an install's batch.
 Id16 install_request_id(ByteView pack_cid, uint64_t ordinal);
 Id16 artifact_request_id(ByteView pack_cid, uint32_t chunk);
+// That of the last batch of a removal.
+Id16 cleanup_request_id(ByteView pack_cid);
 
 // The uuid of a record's copy in another group.
 Id16 forked_uuid(std::string_view group_id, ByteView pack_cid, ByteView local_id);

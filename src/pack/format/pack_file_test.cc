@@ -63,6 +63,7 @@ TEST(PackFile, HasTheSameNameForever) {
 TEST(PackFile, NamesWhatIsMadeFromItTheSameForever) {
   const Bytes cid = hex_bytes("01551e20") + Bytes(32, '\0');
   EXPECT_EQ(hex(installed_uuid(cid, Bytes(16, '\0'))), "23c9eb9fd0b9959872f06870a03b256a");
+  EXPECT_EQ(hex(cleanup_request_id(cid)), "a4f5a1806accd30714c6bb4a3430a83c");
   EXPECT_EQ(hex(fork_operation_id("g1", cid, "op1")), "2ed2b2f701b449f3e484b150f87b8690");
   const std::set<std::string> others = {
       hex(install_request_id(cid, 1)), hex(artifact_request_id(cid, 1)),

@@ -2,6 +2,7 @@
 
 #include "exec/wipe.h"
 #include "graph/apply/packs/records.h"
+#include "pack/format/identity.h"
 #include "pack/install/content_shard.h"
 
 namespace kelbrant::pack {
@@ -9,6 +10,17 @@ namespace {
 
 using Code = pb::PackErrorCode;
 using State = pb::PackState;
+
+// The last batch of a removal. It is the same whenever it is made, so that it is applied once.
+pb::EffectsBatch cleanup_batch(const pb::InstalledPack& pack) {
+  return {.shard_id = pack.content_shard,
+          .request_id = Bytes(as_view(cleanup_request_id(pack.pack_cid))),
+          .created_at_us = pack.installed_at_us,
+          .effects = {pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,
+                                             .group_id = installed_group_id(pack.pack_cid),
+                                             .pack_scope_id = pack.pack_scope_id})},
+          .write_origin = pb::WriteOrigin::kPackCleanup};
+}
 
 }  // namespace
 
@@ -46,9 +58,12 @@ InstallResult<> PackRemover::cleanup(const pb::InstalledPack& pack) const {
 InstallResult<pb::InstalledPack> PackRemover::wipe(pb::InstalledPack pack) const {
   const uint32_t shard = pack.content_shard;
   const auto engine = TRY(coordinator_->route_exact_shard(shard));
-  if (const auto wiped = exec::wipe_pack(*engine, pack.pack_scope_id); !wiped) {
-    return fail(map_graph_proposal_error(*coordinator_, shard, wiped.error()));
-  }
+  const auto wiped = [&]() -> kelbrant::Result<> {
+    TRY(exec::wipe_pack(*engine, pack.pack_scope_id));
+    TRY(engine->commit(exec::CommitMode::kPackCleanup, cleanup_batch(pack)));
+    return {};
+  }();
+  if (!wiped) return fail(map_graph_proposal_error(*coordinator_, shard, wiped.error()));
 
   const storage::Store& store = engine->store();
   const auto counts = graph::read_pack_scope_counts(store, shard, pack.pack_scope_id);

@@ -32,8 +32,13 @@ Result<> validate_canonical_pack_group(std::string_view group_id) {
                                 : "Pack group contains invalid CID"));
 }
 
-// A cleanup may wipe the records and chunks in `pack_index`, but no fork markers.
-Result<> check_cleanup(const pb::EffectsBatch& batch) {
+Result<> check_request_id(const pb::EffectsBatch& batch) {
+  return require(batch.request_id.size() == kRequestIdSize,
+                 "privileged Pack request_id must be 16 bytes");
+}
+
+// A part of a removal may wipe the records and chunks in `pack_index`, but no fork markers.
+Result<> check_cleanup_part(const pb::EffectsBatch& batch) {
   const Key fork_markers = Key::of(keys::tag::Pack::kForkMarker);
   for (const pb::Effect& effect : batch.effects) {
     const pb::WipeRows* rows = effect.op.wipe_rows();
@@ -44,6 +49,17 @@ Result<> check_cleanup(const pb::EffectsBatch& batch) {
     }
   }
   return {};
+}
+
+Result<> check_end_of_cleanup(const pb::EffectsBatch& batch) {
+  TRY(check_request_id(batch));
+  TRY(require(batch.effects.size() == 1, "Pack cleanup requires exactly one graph wipe"));
+  const pb::WipeData* wipe = batch.effects.front().op.wipe_data();
+  TRY(require(wipe != nullptr, "Pack cleanup requires WipeData(Graph)"));
+  TRY(require(wipe->category == pb::WipeCategory::kGraph,
+              "Pack cleanup requires graph wipe category"));
+  TRY(require(wipe->pack_scope_id != 0, "Pack cleanup requires an exact Pack scope"));
+  return validate_canonical_pack_group(wipe->group_id);
 }
 
 Result<> check_artifact_shape(const pb::EffectsBatch& batch) {
@@ -190,11 +206,13 @@ Result<> check_pack_batch(rivize::Txn& txn, const Store& store, uint32_t shard,
     return fail(unknown_write_origin(std::to_underlying(batch.write_origin)));
   }
   TRY(require(!batch.effects.empty(), "privileged Pack batch must contain an effect"));
-  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) return check_cleanup(batch);
-  TRY(require(batch.request_id.size() == kRequestIdSize,
-              "privileged Pack request_id must be 16 bytes"));
+  const Op& first = batch.effects.front().op;
+  if (batch.write_origin == pb::WriteOrigin::kPackCleanup) {
+    return first.wipe_rows() ? check_cleanup_part(batch) : check_end_of_cleanup(batch);
+  }
+  TRY(check_request_id(batch));
   StateRules rules(txn, store, shard);
-  if (batch.effects.front().op.put_pack_artifact_chunk()) {
+  if (first.put_pack_artifact_chunk()) {
     TRY(check_artifact_shape(batch));
     return rules.check_artifact(batch);
   }

@@ -1,6 +1,6 @@
 // The rules for batches with a pack's own write origin, which may write what ordinary ones may not.
-// There are three kinds: the nodes and edges of one pack, chunks of its file, and the removal of
-// some of these.
+// There are four kinds: the nodes and edges of one pack, chunks of its file, the removal of some of
+// these, and the end of the removal, which proves that nothing is left.
 
 #pragma once
 

@@ -46,6 +46,13 @@ class PackBatches : public ApplyTest {
             .write_origin = pb::WriteOrigin::kPackCleanup};
   }
 
+  EffectsBatch end_of_cleanup() {
+    EffectsBatch batch = install({Effect::wipe_data(
+        {.category = pb::WipeCategory::kGraph, .group_id = kGroup, .pack_scope_id = kScope})});
+    batch.write_origin = pb::WriteOrigin::kPackCleanup;
+    return batch;
+  }
+
   // The text of a refusal, which must be the same before the proposal and after.
   std::string attempt(const EffectsBatch& batch) {
     const std::string early =
@@ -92,6 +99,9 @@ TEST_F(PackBatches, OneOfAnotherShapeIsRefused) {
     change(batch);
     return batch;
   };
+  const auto end_with = [&](auto change) {
+    return with(end_of_cleanup(), [&](auto& it) { change(*it.effects[0].op.wipe_data()); });
+  };
   Effect ordinary = put_entity(kBob, "Bob", kGroup);
   Effect stray = put(kBob, "Bob");
   stray.op.put_node()->acl_tag.back() = 6;
@@ -119,6 +129,17 @@ TEST_F(PackBatches, OneOfAnotherShapeIsRefused) {
        "Pack cleanup wipes rows of Pack inventories only"},
       {cleanup({keys::pack_fork_marker_key(kShard, kAda)}),
        "Pack cleanup cannot wipe fork markers"},
+      {with(end_of_cleanup(), [](auto& it) { it.request_id.clear(); }),
+       "privileged Pack request_id must be 16 bytes"},
+      {with(end_of_cleanup(), [](auto& it) { it.effects.push_back(it.effects[0]); }),
+       "Pack cleanup requires exactly one graph wipe"},
+      {with(end_of_cleanup(), [&](auto& it) { it.effects[0] = ordinary; }),
+       "Pack cleanup requires WipeData(Graph)"},
+      {end_with([](auto& it) { it.category = pb::WipeCategory::kVectors; }),
+       "Pack cleanup requires graph wipe category"},
+      {end_with([](auto& it) { it.pack_scope_id = 0; }),
+       "Pack cleanup requires an exact Pack scope"},
+      {end_with([](auto& it) { it.group_id = "pack:x"; }), "Pack group contains invalid CID"},
   };
   for (const auto& [batch, text] : cases) EXPECT_EQ(attempt(batch), text);
   EXPECT_TRUE(must(pack_scope_inventory_is_empty(*store, kShard, kScope)));
@@ -138,11 +159,37 @@ TEST_F(PackBatches, InstallingAgainChangesNothingThatIsThere) {
   EXPECT_EQ(attempt(install({put(kAda, "Eve")})),
             "Pack install cannot overwrite a nonidentical node");
   EXPECT_EQ(rows_beside_requests(), rows);
+}
 
+TEST_F(PackBatches, ARemovalEndsWithNothingLeft) {
+  ASSERT_OK(log.apply(
+      install({put(kAda, "Ada"), put(kBob, "Bob"), put_fact(filled_uuid(0xe1), kAda, kBob)})));
+  ASSERT_OK(log.apply(install(chunks_of("a file", 10))));
+  const auto is_gone = [&] {
+    return must(read_pack_scope_counts(*store, kShard, kScope)) == PackScopeCounts() &&
+           must(pack_scope_inventory_is_empty(*store, kShard, kScope));
+  };
+
+  // What is listed but not there, or not counted, is damage, and nothing is removed.
   const Key missing =
       keys::pack_record_key(kShard, kScope, storage::ElementKind::kNode, filled_uuid(9));
   store.put(Cf::kPackIndex, missing, {});
-  EXPECT_EQ(attempt(cleanup({missing})), "malformed data: Pack inventory record missing");
+  EXPECT_EQ(attempt(cleanup({missing})), "malformed data: Pack inventory node missing");
+  EXPECT_EQ(attempt(end_of_cleanup()), "malformed data: Pack inventory/count mismatch");
+  store.remove(Cf::kPackIndex, missing);
+  EffectsBatch foreign = end_of_cleanup();
+  foreign.effects[0].op.wipe_data()->group_id =
+      "pack:" + Cid{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, 'd')}.to_text();
+  EXPECT_EQ(attempt(foreign), "Pack edge is outside exact cleanup scope");
+  EXPECT_FALSE(is_gone());
+
+  // The receipt answers for ever, also when the reply to the request has expired.
+  const EffectsBatch end = end_of_cleanup();
+  const ApplyReply reply = must(log.apply(end));
+  EXPECT_TRUE(is_gone());
+  store.remove(Cf::kSDedup, keys::dedup_key(kShard, end.request_id));
+  EXPECT_EQ(must(log.apply(end)), reply);
+  EXPECT_NE(must(log.apply(end_of_cleanup())), reply);
 }
 
 TEST_F(PackBatches, AFileComesBackByteForByte) {

@@ -99,8 +99,8 @@ Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_vi
   return false;
 }
 
-Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope) {
-  rivize::Txn txn = store.begin();
+Result<bool> pack_scope_inventory_is_empty_in_txn(rivize::Txn& txn, const Store& store,
+                                                  uint32_t shard, uint64_t scope) {
   for (const Key& prefix :
        {keys::pack_record_prefix(shard, scope), keys::pack_artifact_prefix(shard, scope)}) {
     rivize::Iterator rows = storage::key_iterator(txn, store[Cf::kPackIndex], prefix);
@@ -109,6 +109,11 @@ Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, u
     if (rows.valid()) return false;
   }
   return true;
+}
+
+Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope) {
+  rivize::Txn txn = store.begin();
+  return pack_scope_inventory_is_empty_in_txn(txn, store, shard, scope);
 }
 
 }  // namespace kelbrant::graph

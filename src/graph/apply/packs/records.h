@@ -35,6 +35,8 @@ Result<PackScopeCounts> read_pack_scope_counts(const Store& store, uint32_t shar
 Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_view group_id);
 
 // Whether neither a record nor a chunk of the pack's file is left.
+Result<bool> pack_scope_inventory_is_empty_in_txn(rivize::Txn& txn, const Store& store,
+                                                  uint32_t shard, uint64_t scope);
 Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope);
 
 }  // namespace kelbrant::graph

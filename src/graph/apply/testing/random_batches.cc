@@ -102,11 +102,17 @@ class BatchMaker {
                            .write_origin = pb::WriteOrigin::kPackInstall};
     if (random_.one_in(3)) {
       batch.write_origin = pb::WriteOrigin::kPackCleanup;
-      const Key row = keys::pack_record_key(shard_, kPackScope, storage::ElementKind::kNode,
-                                            numbered_uuid(300));
-      batch.effects = {
-          pb::Effect::wipe_rows({.family = std::to_underlying(Cf::kPackIndex),
-                                 .keys = {Bytes(row.view().substr(keys::kShardSize))}})};
+      batch.effects = {pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,
+                                              .group_id = pack_group(),
+                                              .pack_scope_id = kPackScope})};
+      if (random_.one_in(2)) {
+        const Key row = keys::pack_record_key(shard_, kPackScope, storage::ElementKind::kNode,
+                                              numbered_uuid(300));
+        batch.request_id.clear();
+        batch.effects = {
+            pb::Effect::wipe_rows({.family = std::to_underlying(Cf::kPackIndex),
+                                   .keys = {Bytes(row.view().substr(keys::kShardSize))}})};
+      }
       return batch;
     }
     const Bytes acl_tag = AclTag{AclTag::Kind::kPackScope, kPackScope}.to_bytes();

@@ -296,13 +296,8 @@ inline Key session_msg_key(uint32_t shard, const Uuid16& session, uint64_t seq) 
 }
 std::optional<uint64_t> session_seq_from_key(ByteView key);
 
-// The sessions of a group share 1,024 places, where a new one can replace an older one.
+inline constexpr auto& context_manifest_key = pair_key;     // a `GroupDigest`, then the session
 inline constexpr auto& context_manifest_prefix = uuid_key;  // of a `GroupDigest`
-inline Key context_manifest_key(uint32_t shard, const GroupDigest& group, const Uuid16& session) {
-  constexpr uint16_t kPlaces = 1024;
-  const uint16_t place = load_be<uint16_t>(session.bytes.data()) % kPlaces;
-  return Key::of(shard, group, place);
-}
 
 // challenges, delegations
 

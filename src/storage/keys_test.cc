@@ -85,7 +85,7 @@ TEST(Keys, HaveTheirStoredLayouts) {
        "22222222222222222222222222222222"},
       {enrich_pending_key(kShard, "", Bytes(20, '\xaa'), 1, kEdge),
        "S cbf29ce484222325 A 0000000000000001 E"},
-      {context_manifest_key(kShard, kB, kA), "S B 02aa"},
+      {context_manifest_key(kShard, kB, kA), "S B A"},
       {challenge_key(kShard, filled_digest(0xbb)), "S B B"},
       {delegation_key(kShard, "d"), "S 64"},
       {dream_coeffs_key(kShard, kA), "S ff A"},

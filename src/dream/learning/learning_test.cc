@@ -322,7 +322,7 @@ TEST(LearningBuffers, CountWhatTheyAreTold) {
   EXPECT_THAT(pairs.drain(), SizeIs(100 * 99 / 2));
   PasBuffer transitions;
   transitions.record_transitions(many, many);
-  EXPECT_THAT(transitions.drain(), SizeIs(10 * 9));
+  EXPECT_THAT(transitions.drain(), SizeIs(100 * 99));
   EXPECT_THAT(transitions.drain(), IsEmpty());
 }
 

@@ -29,9 +29,6 @@ struct ScoredElement {
 // Only the first results of a longer list are recorded: the number of pairs grows with its square.
 inline constexpr size_t kMostPaired = 100;
 
-// The same for transitions, which are stored for good although most never recur.
-inline constexpr size_t kMostFollowed = 10;
-
 // Elements that are found together belong together, the more so the better they score. Any thread
 // may record and drain.
 class HebbianBuffer {

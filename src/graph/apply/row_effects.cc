@@ -1,17 +1,20 @@
 #include "graph/apply/row_effects.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
 #include <bit>
 #include <optional>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "base/log.h"
 #include "base/text/hex.h"
 #include "graph/apply/checks.h"
 #include "graph/learning/transitions.h"
 #include "graph/queues/pending.h"
+#include "storage/scan.h"
 #include "wire/codec.h"
 #include "wire/pb/projections.h"
 
@@ -70,6 +73,21 @@ Result<std::optional<StoredCheckpoint>> stored_checkpoint(ApplyContext& ctx,
   return StoredCheckpoint{header->state, pending_key(ctx.shard, episode, *header)};
 }
 
+// Whoever may search can name ever new sessions, so a group keeps the manifests of 16,384 at most.
+// Those whose uuids begin with the same byte share 64 places, and a new one takes that of the
+// oldest: to find it costs the same in any group.
+Result<> make_room_for_manifest(ApplyContext& ctx, const Key& key) {
+  constexpr size_t kPlaces = 64;
+  const ByteView neighbours = key.view().substr(0, keys::kShardSize + Uuid16::kSize + 1);
+  std::vector<std::pair<uint64_t, Bytes>> written;
+  TRY(storage::scan_prefix(ctx.txn, ctx.store[Cf::kContextManifest], neighbours,
+                           [&](ByteView neighbour, ByteView manifest) {
+                             written.emplace_back(manifest_log_index(manifest), neighbour);
+                           }));
+  if (written.size() < kPlaces) return {};
+  return ctx.txn.remove(ctx.store[Cf::kContextManifest], std::ranges::min(written).second);
+}
+
 }  // namespace
 
 Result<> put_challenge(ApplyContext& ctx, const pb::PutChallenge& effect) {
@@ -100,10 +118,12 @@ Result<> put_dream_job(ApplyContext& ctx, const pb::PutDreamJob& effect) {
 
 Result<> put_context_manifest(ApplyContext& ctx, const pb::PutContextManifest& effect) {
   const Uuid16 session = TRY(checked_uuid(effect.session_uuid));
-  TRY(required(effect.manifest, "put_context_manifest has no manifest"));
+  const auto* manifest = TRY(required(effect.manifest, "put_context_manifest has no manifest"));
+  rivize::ColumnFamily& manifests = ctx.store[Cf::kContextManifest];
   const storage::GroupDigest group = storage::group_digest(effect.group_id);
-  return put_record(ctx, Cf::kContextManifest,
-                    keys::context_manifest_key(ctx.shard, group, session), effect);
+  const Key key = keys::context_manifest_key(ctx.shard, group, session);
+  if (!TRY(ctx.txn.find(manifests, key))) TRY(make_room_for_manifest(ctx, key));
+  return ctx.txn.put(manifests, key, encode_manifest(*manifest, ctx.log_index));
 }
 
 Result<> put_p_trans_m(ApplyContext& ctx, const pb::PutPTransM& effect) {

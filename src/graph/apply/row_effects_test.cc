@@ -4,6 +4,7 @@
 
 #include "graph/apply/attributes.h"
 #include "graph/apply/testing/apply_fixture.h"
+#include "graph/learning/transitions.h"
 #include "graph/records.h"
 
 namespace kelbrant::graph {
@@ -19,6 +20,29 @@ class RowEffects : public ApplyTest {
                               [](const auto& row) { return row.first.first; });
   }
 };
+
+TEST_F(RowEffects, AGroupForgetsTheOldestOfVeryManySessions) {
+  const auto session = [](uint8_t number) {
+    Uuid16 uuid = kAda;
+    uuid.bytes.back() = number;
+    return uuid;
+  };
+  const auto search = [&](uint8_t number, const std::string& group = "g") {
+    ASSERT_OK(apply({Effect::put_context_manifest({.session_uuid = session(number).to_bytes(),
+                                                   .manifest = pb::ContextManifest(),
+                                                   .group_id = group})}));
+  };
+  const auto is_known = [&](uint8_t number, std::string_view group = "g") {
+    return must(in_txn(get_context_manifest, group, session(number))).has_value();
+  };
+  for (uint8_t number = 0; number < 64; ++number) search(number);
+  search(0);
+  search(1, "another");
+  search(64);
+  EXPECT_FALSE(is_known(1));
+  EXPECT_TRUE(is_known(1, "another"));
+  for (uint8_t number = 0; number <= 64; ++number) EXPECT_TRUE(number == 1 || is_known(number));
+}
 
 TEST_F(RowEffects, EachMessageBecomesItsRow) {
   const Bytes a = kAda.to_bytes(), b = kBob.to_bytes();
@@ -39,8 +63,7 @@ TEST_F(RowEffects, EachMessageBecomesItsRow) {
        ""},
       {Effect::put_context_manifest(
            {.session_uuid = a, .manifest = pb::ContextManifest(), .group_id = "g"}),
-       Cf::kContextManifest, shard + group + hex_bytes("01a1"),
-       hex_bytes("0a 10") + a + hex_bytes("12 00 1a 01 67")},
+       Cf::kContextManifest, shard + group + a, hex_bytes("0000000000000004")},
       {Effect::put_p_trans_m({.from_uuid = a, .to_uuid = b, .count = 300}), Cf::kPTransM,
        shard + a + b, hex_bytes("ac 02")},
       {Effect::put_fusion_weights({.group_id = "g", .weights = pb::FusionWeights()}), Cf::kFusionW,

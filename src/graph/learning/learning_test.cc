@@ -81,14 +81,11 @@ TEST_F(Learning, SearchesReadTheReplicatedRows) {
   EXPECT_THAT(must(in_txn(p_trans_m_targets, a)), ElementsAre(Pair(b, 1), Pair(c, 300)));
 
   const pb::ContextManifest manifest{.entries = {{b.to_bytes(), 0.5f}}};
-  put_record(Cf::kContextManifest,
-             keys::context_manifest_key(kShard, storage::group_digest("g"), a),
-             pb::PutContextManifest{.session_uuid = a.to_bytes(), .manifest = manifest});
+  store.put(Cf::kContextManifest, keys::context_manifest_key(kShard, storage::group_digest("g"), a),
+            encode_manifest(manifest, 1));
   EXPECT_EQ(must(in_txn(get_context_manifest, "g", a)), manifest);
   EXPECT_EQ(must(in_txn(get_context_manifest, "h", a)), std::nullopt);
-  Uuid16 later = a;
-  later.bytes.back() ^= 1;  // with the same place
-  EXPECT_EQ(must(in_txn(get_context_manifest, "g", later)), std::nullopt);
+  EXPECT_EQ(must(in_txn(get_context_manifest, "g", b)), std::nullopt);
 }
 
 TEST_F(Learning, APairDecaysThenGrows) {

@@ -10,6 +10,7 @@
 #include "graph/rows.h"
 #include "storage/scan.h"
 #include "storage/values.h"
+#include "wire/codec.h"
 
 namespace kelbrant::graph {
 
@@ -106,14 +107,23 @@ Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& 
   return targets;
 }
 
+Bytes encode_manifest(const pb::ContextManifest& manifest, uint64_t log_index) {
+  return Key::of(log_index, wire::encode(manifest)).to_bytes();
+}
+
+uint64_t manifest_log_index(ByteView value) {
+  return value.size() < sizeof(uint64_t) ? 0 : load_be<uint64_t>(value.data());
+}
+
 Result<std::optional<pb::ContextManifest>> get_context_manifest(rivize::Txn& txn,
                                                                 const Store& store, uint32_t shard,
                                                                 std::string_view group_id,
                                                                 const Uuid16& session) {
   const Key key = keys::context_manifest_key(shard, storage::group_digest(group_id), session);
-  auto row = TRY(get_record<pb::PutContextManifest>(txn, store[Cf::kContextManifest], key));
-  if (!row || row->session_uuid != session.view()) return std::nullopt;
-  return std::move(row->manifest);
+  const auto row = TRY(txn.find(store[Cf::kContextManifest], key));
+  if (!row) return std::nullopt;
+  if (row->size() < sizeof(uint64_t)) return fail(malformed("context manifest"));
+  return TRY(wire::decode<pb::ContextManifest>(row->substr(sizeof(uint64_t))));
 }
 
 }  // namespace kelbrant::graph

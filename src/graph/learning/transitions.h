@@ -50,8 +50,12 @@ Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& 
                                                                    uint32_t shard,
                                                                    const Uuid16& from);
 
-// The last results that a session was given, from which its next transitions start. Nothing if the
-// group has forgotten it.
+// The value of a session's row: its last results, from which its next transitions start, behind the
+// log index of the search. A malformed value reads as the oldest.
+Bytes encode_manifest(const pb::ContextManifest& manifest, uint64_t log_index);
+uint64_t manifest_log_index(ByteView value);
+
+// Nothing if the group has forgotten the session.
 Result<std::optional<pb::ContextManifest>> get_context_manifest(rivize::Txn& txn,
                                                                 const Store& store, uint32_t shard,
                                                                 std::string_view group_id,

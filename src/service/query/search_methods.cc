@@ -290,7 +290,7 @@ class Searches {
     const Uuid16 session = graph::session_uuid_from_id(group_id, session_id);
     pb::ContextManifest manifest;
     for (const auto& [uuid, score] :
-         std::span(found).first(std::min(found.size(), dream::kMostFollowed))) {
+         std::span(found).first(std::min(found.size(), dream::kMostPaired))) {
       manifest.entries.push_back({uuid.to_bytes(), score});
     }
     std::vector<Uuid16> earlier;

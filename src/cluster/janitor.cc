@@ -41,22 +41,11 @@ struct Challenges {
   }
 };
 
-// The rows of jobs that have ended.
-struct DreamJobs {
-  using Record = pb::DreamJob;
-  static constexpr Cf kFamily = Cf::kDreamJobs;
-  // The family also has what a group's jobs have learned.
-  static bool is_lasting(ByteView job) { return job.size() != graph::Uuid16::kSize; }
-  static pb::Effect removal(std::vector<Bytes> jobs) {
-    return pb::Effect::wipe_rows({.family = std::to_underlying(kFamily), .keys = std::move(jobs)});
-  }
-};
-
 template <typename Rows>
 Result<bool> is_over(ByteView id, ByteView row, int64_t now_us) {
   if (Rows::is_lasting(id)) return false;
   const auto record = TRY(wire::decode<typename Rows::Record>(row));
-  return record.expires_at_us > 0 && record.expires_at_us < now_us - kGraceUs;
+  return record.expires_at_us < now_us - kGraceUs;
 }
 
 }  // namespace
@@ -79,8 +68,7 @@ void Janitor::run_once() {
 raft::Outcome<> Janitor::sweep() {
   if (!engine_->status().is_leader()) return {};
   TRY(raft::in_context("remove old replies", sweep_rows<Replies>()));
-  TRY(raft::in_context("remove old challenges", sweep_rows<Challenges>()));
-  return raft::in_context("remove old dream jobs", sweep_rows<DreamJobs>());
+  return raft::in_context("remove old challenges", sweep_rows<Challenges>());
 }
 
 template <typename Rows>

@@ -1,6 +1,6 @@
-// Garbage collection for a shard: removes expired challenges, dream jobs that ended a week ago, and
-// expired replies, which are stored to make repeated requests idempotent. Every request leaves a
-// reply, so without this a shard would grow for ever.
+// Garbage collection for a shard: removes expired challenges, and expired replies, which are stored
+// to make repeated requests idempotent. Every request leaves a reply, so without this a shard would
+// grow for ever.
 //
 // Every node has a janitor for each shard it hosts, but only that of the leader does anything. It
 // removes rows from all replicas an hour after they expired, since the nodes' clocks may differ.

@@ -5,7 +5,6 @@
 #include "base/testing/manual_clock.h"
 #include "cluster/testing/test_cluster.h"
 #include "storage/scan.h"
-#include "storage/testing/samples.h"
 
 namespace kelbrant::cluster {
 namespace {
@@ -61,12 +60,7 @@ TEST_F(JanitorTest, RemovesWhatIsLongExpiredFromAllReplicas) {
   const Bytes nonce(32, 'n');
   const pb::Effect challenge = pb::Effect::put_challenge(
       {.challenge = pb::Challenge{.nonce = nonce, .expires_at_us = clock_.now_us() + 60'000'000}});
-  const auto job = [&](uint64_t number, int64_t expires_us) {
-    const Bytes uuid = storage::numbered_uuid(number).to_bytes();
-    return pb::Effect::put_dream_job(
-        {.job_uuid = uuid, .job = pb::DreamJob{.job_uuid = uuid, .expires_at_us = expires_us}});
-  };
-  write("old", {challenge, job(1, clock_.now_us() + 60'000'000), job(2, 0)});
+  write("old", {challenge});
   write("reused");
   write(mirror);
   sweep();
@@ -83,8 +77,6 @@ TEST_F(JanitorTest, RemovesWhatIsLongExpiredFromAllReplicas) {
   for (raft::NodeId node = 0; node < 3; ++node) {
     EXPECT_THAT(ids(node, Cf::kSDedup), UnorderedElementsAre("reused", mirror));
     EXPECT_THAT(ids(node, Cf::kChallenges), IsEmpty());
-    EXPECT_THAT(ids(node, Cf::kDreamJobs),
-                UnorderedElementsAre(storage::numbered_uuid(2).to_bytes()));
   }
   EXPECT_EQ(write("reused").applied_index, second.applied_index);
 }

@@ -262,7 +262,6 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
         row->attempt = 0;
         row->lease.reset();
         if (row->started_at_us == 0) row->started_at_us = now_us;
-        if (is_terminal(row->state)) row->expires_at_us = now_us + kKeptUs;
         state = row->state;
         Bytes id = request_id(*row);
         batch = single_job_batch(with_.engine->shard(), *std::move(row), now_us);
@@ -296,7 +295,6 @@ Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
       row->state = pb::DreamState::kFailed;
       row->checkpoint = error.message();
       row->lease.reset();
-      row->expires_at_us = now_us + kKeptUs;
     }
     state = row->state;
     return single_job_batch(with_.engine->shard(), *std::move(row), now_us);

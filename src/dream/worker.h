@@ -50,8 +50,6 @@ bool asks_model(pb::DreamOp op);
 class DreamWorker {
  public:
   static constexpr int64_t kLeaseUs = settings::constant("dream.lease_ttl_us");
-  // How long the row of a job that has ended can still be asked for.
-  static constexpr int64_t kKeptUs = int64_t{7} * 24 * 3600 * 1'000'000;
 
   explicit DreamWorker(DreamCollaborators collaborators);
 

@@ -6,6 +6,7 @@
 
 #include <fmt/core.h>
 
+#include "base/hash/cid.h"
 #include "cluster/cypher_fanout.h"
 #include "cluster/testing/test_cluster.h"
 #include "exec/outcome.h"
@@ -109,6 +110,12 @@ TEST_F(CoordinatorTest, SendsClientsToTheLeader) {
   // What was learned from a document lies with it.
   EXPECT_EQ(refusal(coordinator_.route("did:kelbrant:content:7", Access::kWrite)),
             refusal(coordinator_.route_content("a document")));
+  // An installed pack lies where its CID does.
+  for (const char byte : {'a', 'b', 'c', 'd', 'e', 'f'}) {
+    const Cid cid{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, byte)};
+    EXPECT_EQ(routing_->current()->shard_of("pack:" + cid.to_text()),
+              routing_->current()->shard_of(cid.to_bytes()));
+  }
 
   leaderships_->groups[3].leader_id = 0;  // a node like any other, but not in the table yet
   EXPECT_EQ(refusal(coordinator_.route_exact_shard(3)),

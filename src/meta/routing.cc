@@ -4,6 +4,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/hash/cid.h"
+
 namespace kelbrant::meta {
 namespace {
 
@@ -29,6 +31,13 @@ Routing::Routing(pb::RoutingTable table) : table_(std::move(table)) {
 }
 
 uint32_t Routing::shard_of(std::string_view group_id) const {
+  constexpr std::string_view kPack = "pack:";
+  if (group_id.starts_with(kPack)) {
+    // Its shard was chosen by the CID itself.
+    if (const auto cid = Cid::from_text(group_id.substr(kPack.size()))) {
+      return owner_shard(slot_of(cid->to_bytes()));
+    }
+  }
   // The name has only a part of the content id, but all documents are on one shard.
   if (group_id.starts_with("did:kelbrant:content:")) return content_shard(0);
   return owner_shard(slot_of(group_id));

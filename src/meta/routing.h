@@ -29,7 +29,8 @@ class Routing {
   std::string_view node_address(uint64_t node) const;
 
   // The shard where a group's memory lies. What was learned from a document is a group of its own,
-  // named by the document's DID, and lies with the document.
+  // named by the document's DID, and lies with the document. An installed pack is one named by its
+  // CID.
   uint32_t shard_of(std::string_view group_id) const;
 
   // These take a slot below `kSlotCount`, and answer 0 for one without a shard.

@@ -138,7 +138,7 @@ Result<Counts> count_by_group(const Store& store, uint32_t shard, Cf family) {
   Counts counts;
   const auto count = [&](ByteView, ByteView row) -> Result<> {
     const Projection record = TRY(wire::decode<Projection>(row));
-    if (record.group_id.empty() || is_of_pack(record.acl_tag)) return {};
+    if (record.group_id.empty()) return {};
     auto entry = counts.find(record.group_id);
     if (entry == counts.end()) entry = counts.emplace(record.group_id, 0).first;
     ++entry->second;

@@ -46,8 +46,7 @@ Result<MemoryCounts> count_memory(const Store& store, uint32_t shard);
 Result<std::map<pb::EnrichState, uint64_t>> count_checkpoints_by_state(const Store& store,
                                                                        uint32_t shard);
 
-// The nodes, or the edges, of each group. Those that have none, or belong to an installed pack, are
-// not counted.
+// The nodes, or the edges, of each group. Those that have none are not counted.
 Result<Counts> list_group_element_counts(const Store& store, uint32_t shard);
 Result<Counts> list_group_edge_counts(const Store& store, uint32_t shard);
 

@@ -65,7 +65,8 @@ TEST_F(Counting, GroupsAreComparedWhole) {
   fill_groups();
   put_node(filled_uuid(200),
            {.group_id = "pack:x", .acl_tag = AclTag{AclTag::Kind::kPackScope, 1}.to_bytes()});
-  EXPECT_EQ(must(list_group_element_counts(*store, kShard)), (Counts{{"a", 2}, {"ab", 1}}));
+  EXPECT_EQ(must(list_group_element_counts(*store, kShard)),
+            (Counts{{"a", 2}, {"ab", 1}, {"pack:x", 1}}));
   EXPECT_EQ(must(list_group_edge_counts(*store, kShard)), (Counts{{"a", 2}, {"ab", 1}}));
   EXPECT_EQ(must(count_subscriptions(*store, kShard)), 4);
   EXPECT_THAT(must(count_checkpoints_by_state(*store, kShard)),

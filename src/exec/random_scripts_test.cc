@@ -46,7 +46,7 @@ using Shown = std::string;
 struct PlainNode {
   std::set<std::string, std::less<>> labels;
   std::map<std::string_view, Shown> properties = {
-      {"name", "''"}, {"group_id", "''"}, {"created_at", "now"}};
+      {"name", "''"}, {"group_id", "''"}, {"created_at", "0"}};
 };
 
 struct PlainEdge {
@@ -153,11 +153,7 @@ struct Assignment {
   // Every row sees the node as it was found, also if others have changed it since.
   void apply(PlainNode& node, const PlainNode& found) const {
     if (!label.empty()) node.labels.emplace(label);
-    if (replaces) {
-      const Shown created = node.properties["created_at"];
-      node.properties = PlainNode().properties;
-      node.properties["created_at"] = created;
-    }
+    if (replaces) node.properties = PlainNode().properties;
     if (!key.empty()) node.properties[key] = value;
     if (counts) {
       const auto x = found.properties.find("x");
@@ -371,9 +367,7 @@ std::string shown_stored(Engine& engine) {
         for (const auto label : graph::label_names(record)) node.labels.emplace(label);
         node.properties["name"] = fmt::format("'{}'", record.name);
         node.properties["group_id"] = fmt::format("'{}'", record.group_id);
-        if (record.created_at_us < 1000) {  // given by a script
-          node.properties["created_at"] = std::to_string(record.created_at_us);
-        }
+        node.properties["created_at"] = std::to_string(record.created_at_us);
         if (const pb::PValue* x = record.attributes.get("x")) {
           node.properties["x"] = std::to_string(*must(storage::from_pvalue(*x)).get_if<int64_t>());
         }

@@ -249,9 +249,9 @@ TEST_F(OperationsTest, DecaySparesWhatIsUsedPinnedOrNeeded) {
     fact.episodes = {numbered_uuid(number + 100).to_bytes()};
     shard.put(fact);
   };
-  for (const uint64_t node : {1, 2, 3}) {
+  for (const uint64_t node : {1, 2, 3, 4}) {
     pb::NodeRecord record = exec::entity(node, "n");
-    record.created_at_us = node == 3 ? clock.now_us() - kDayUs : old;
+    record.created_at_us = node == 4 ? 0 : node == 3 ? clock.now_us() - kDayUs : old;
     record.attributes = {{"pinned", pb::PValue::bool_value(node == 1)}};
     shard.put(std::move(record));
   }
@@ -283,6 +283,7 @@ TEST_F(OperationsTest, DecaySparesWhatIsUsedPinnedOrNeeded) {
   EXPECT_FALSE(has_faded(1));
   EXPECT_TRUE(has_faded(2));
   EXPECT_FALSE(has_faded(3));
+  EXPECT_FALSE(has_faded(4));    // nobody knows how old it is
   EXPECT_FALSE(has_faded(110));  // the source of a fact that holds
   EXPECT_TRUE(has_faded(112));
 

@@ -2,7 +2,6 @@
 
 #include <utility>
 
-#include "base/clock.h"
 #include "exec/eval/properties.h"
 #include "exec/write/set_property.h"
 #include "graph/names.h"
@@ -42,7 +41,7 @@ Result<> PatternProps::apply(Row& row, ExecContext& context, Record& record) con
 }
 
 Result<NodeRef> NewNode::stage(const Uuid16& uuid, Row& row, WriteRun& run) const {
-  pb::NodeRecord node{.uuid = uuid.to_bytes(), .created_at_us = Clock::system().now_us()};
+  pb::NodeRecord node{.uuid = uuid.to_bytes()};
   TRY(run.add_labels(node, labels_));
   TRY(props_.apply(row, run.context(), node));
   run.summary.created_uuids.push_back(storage::uuid_text(uuid));
@@ -53,8 +52,7 @@ Result<EdgeRef> NewEdge::stage(const Uuid16& uuid, const Uuid16& left, const Uui
                                Row& row, WriteRun& run) const {
   pb::EdgeRecord edge{.edge_uuid = uuid.to_bytes(),
                       .src = (points_left_ ? right : left).to_bytes(),
-                      .dst = (points_left_ ? left : right).to_bytes(),
-                      .t_created_us = Clock::system().now_us()};
+                      .dst = (points_left_ ? left : right).to_bytes()};
   graph::set_etype(edge, types_.front());
   TRY(props_.apply(row, run.context(), edge));
   run.summary.created_uuids.push_back(storage::uuid_text(uuid));

@@ -136,7 +136,7 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
       {Cf::kGIn, READ(in_txn(expand_in, hub, 1, std::stop_token()))},
       {Cf::kXGroup, READ(in_txn(scan_group, edges, kAnyElement))},
       {Cf::kXLabel, READ(own_txn(count_all_cf_rows))},
-      {Cf::kOrdTree, READ(in_txn(next_tree_ordinal, hub))},
+      {Cf::kOrdTree, READ(in_txn(tree_children, hub))},
       {Cf::kSOutbox, READ(own_txn(scan_outbox, 0, std::nullopt, 1))},
       {Cf::kSessionBuffer, READ(own_txn(scan_session, hub))},
       {Cf::kSessionBuffer, READ(in_txn(next_session_seq, hub))},

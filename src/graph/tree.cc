@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <limits>
-#include <tuple>
 #include <unordered_set>
 #include <utility>
 
@@ -23,6 +22,25 @@ Result<bool> is_linked(rivize::Txn& txn, const Store& store, uint32_t shard, con
                        const Uuid16& child) {
   const Key link = keys::edge_key(shard, is_part_of_edge_uuid(parent, child));
   return TRY(txn.find(store[Cf::kGEdge], link)).has_value();
+}
+
+// Nothing for a row without an ordinal.
+Result<std::optional<TreeChild>> child_at(ByteView key, ByteView ordinal) {
+  const std::optional<Uuid16> child = keys::ord_tree_child_from_key(key);
+  if (!child) return fail(malformed("ord_tree key"));
+  if (ordinal.size() != sizeof(uint32_t)) return std::nullopt;
+  return TreeChild{load_be<uint32_t>(ordinal.data()), *child};
+}
+
+// Deleted children included.
+Result<> each_child(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& parent,
+                    FunctionRef<Result<>(const TreeChild&)> visit) {
+  const auto visit_row = [&](ByteView key, ByteView ordinal) -> Result<> {
+    const auto child = TRY(child_at(key, ordinal));
+    return child ? visit(*child) : Result<>();
+  };
+  return storage::scan_prefix(txn, store[Cf::kOrdTree], keys::ord_tree_parent_prefix(shard, parent),
+                              visit_row);
 }
 
 // The ordinal of a deleted node or link stays behind.
@@ -89,41 +107,61 @@ pb::Effect build_put_tree_ordinal(const Uuid16& parent, const Uuid16& child, uin
 Result<std::vector<TreeChild>> tree_children(rivize::Txn& txn, const Store& store, uint32_t shard,
                                              const Uuid16& parent) {
   std::vector<TreeChild> children;
-  const auto list = [&](ByteView key, ByteView ordinal) -> Result<> {
-    const std::optional<Uuid16> child = keys::ord_tree_child_from_key(key);
-    if (!child) return fail(malformed("ord_tree key"));
-    if (ordinal.size() == sizeof(uint32_t)) {
-      children.push_back({*child, load_be<uint32_t>(ordinal.data())});
-    }
+  TRY(each_child(txn, store, shard, parent, [&](const TreeChild& child) -> Result<> {
+    children.push_back(child);
     return {};
-  };
-  TRY(storage::scan_prefix(txn, store[Cf::kOrdTree], keys::ord_tree_parent_prefix(shard, parent),
-                           list));
-  std::ranges::sort(children, {},
-                    [](const TreeChild& child) { return std::tie(child.ordinal, child.uuid); });
+  }));
+  std::ranges::sort(children);
   return children;
 }
 
-Result<uint32_t> next_tree_ordinal(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                   const Uuid16& parent) {
-  const std::vector<TreeChild> children = TRY(tree_children(txn, store, shard, parent));
-  if (children.empty()) return 0;
-  const uint32_t largest = children.back().ordinal;
-  return largest == std::numeric_limits<uint32_t>::max() ? largest : largest + 1;
+uint32_t next_tree_ordinal(uint32_t ordinal) {
+  return ordinal == std::numeric_limits<uint32_t>::max() ? ordinal : ordinal + 1;
 }
 
-Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const Store& store,
-                                                        uint32_t shard, const Uuid16& parent,
-                                                        NodeTest admits) {
-  const std::vector<TreeChild> children = TRY(linked_children(txn, store, shard, parent));
-  std::vector<NamedTreeChild> named;
-  for (const TreeChild& child : children) {
-    const auto node = TRY(get_node(txn, store, shard, child.uuid));
-    if (node && admits(*node)) {
-      named.push_back({child.uuid, child.ordinal, normalize_name(node->name)});
-    }
+Result<Siblings*> KnownChildren::of(const Uuid16& parent, std::span<const std::string> names) {
+  const auto [known, is_new] = known_.try_emplace(parent);
+  Siblings& siblings = known->second;
+  bool has_news = is_new;
+  for (const std::string& name : names) has_news |= siblings.by_name.try_emplace(name).second;
+  if (has_news) {
+    TRY(each_child(txn_, store_, shard_, parent,
+                   [&](const TreeChild& child) { return add(parent, child, siblings); }));
   }
-  return named;
+  return &siblings;
+}
+
+Result<bool> KnownChildren::catch_up(rivize::Txn txn) {
+  std::vector<Bytes> added;
+  const auto note = [&](ByteView key) {
+    const auto link = keys::pair_from_key(key);
+    const bool is_known = link && known_.contains(link->first);
+    if (is_known && key.starts_with(keys::shard_prefix(shard_).view())) added.emplace_back(key);
+  };
+  if (!txn.keys_written_since(store_[Cf::kOrdTree], txn_.moment(), note)) return false;
+  txn_ = std::move(txn);
+  for (const Bytes& key : added) {
+    const auto ordinal = TRY(txn_.find(store_[Cf::kOrdTree], key));
+    if (!ordinal) continue;
+    const auto child = TRY(child_at(key, *ordinal));
+    const Uuid16 parent = keys::pair_from_key(key)->first;
+    if (child) TRY(add(parent, *child, known_.at(parent)));
+  }
+  return true;
+}
+
+Result<> KnownChildren::add(const Uuid16& parent, const TreeChild& child, Siblings& siblings) {
+  const uint32_t next = next_tree_ordinal(child.ordinal);
+  siblings.unused_ordinal = std::max(siblings.unused_ordinal, next);
+  if (!TRY(is_linked(txn_, store_, shard_, parent, child.uuid))) return {};
+  const auto node = TRY(get_node(txn_, store_, shard_, child.uuid));
+  if (!node || !admits_(*node)) return {};
+  siblings.next_ordinal = std::max(siblings.next_ordinal, next);
+  const auto named = siblings.by_name.find(normalize_name(node->name));
+  if (named == siblings.by_name.end()) return {};
+  std::optional<TreeChild>& first = named->second;
+  if (!first || child < *first) first = child;
+  return {};
 }
 
 Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,
@@ -141,7 +179,7 @@ Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard
 
 Result<std::optional<pb::TreeNode>> get_tree(rivize::Txn& txn, const Store& store, uint32_t shard,
                                              const Uuid16& root, NodeTest admits) {
-  return TreeReader{txn, store, shard, admits}.build_subtree({root, 0}, 0);
+  return TreeReader{txn, store, shard, admits}.build_subtree({.uuid = root}, 0);
 }
 
 }  // namespace kelbrant::graph

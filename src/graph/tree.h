@@ -6,8 +6,11 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string>
 #include <string_view>
+#include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -32,35 +35,55 @@ Uuid16 is_part_of_edge_uuid(const Uuid16& parent, const Uuid16& child);
 pb::Effect build_put_tree_ordinal(const Uuid16& parent, const Uuid16& child, uint32_t ordinal);
 
 struct TreeChild {
-  Uuid16 uuid;
   uint32_t ordinal = 0;
+  Uuid16 uuid;
 
-  bool operator==(const TreeChild&) const = default;
+  auto operator<=>(const TreeChild&) const = default;
 };
+
+// After the greatest one, the last place is given out again and again.
+uint32_t next_tree_ordinal(uint32_t ordinal);
 
 // By ordinal and then by uuid, deleted children included.
 Result<std::vector<TreeChild>> tree_children(rivize::Txn& txn, const Store& store, uint32_t shard,
                                              const Uuid16& parent);
 
-Result<uint32_t> next_tree_ordinal(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                   const Uuid16& parent);
-
 // Whether a caller may see a node. The reads below treat other nodes as absent.
 using NodeTest = FunctionRef<bool(const pb::NodeRecord&)>;
 inline constexpr auto kEveryNode = [](const pb::NodeRecord&) { return true; };
 
-struct NamedTreeChild {
-  Uuid16 uuid;
-  uint32_t ordinal = 0;
-  std::string normalized_name;
-
-  bool operator==(const NamedTreeChild&) const = default;
+// Of a node's children, those with certain normalized names, and the places after all of them.
+struct Siblings {
+  std::unordered_map<std::string, std::optional<TreeChild>> by_name;  // null: there is none
+  uint32_t next_ordinal = 0;                                          // after those that exist
+  uint32_t unused_ordinal = 0;                                        // after deleted ones, too
 };
 
-// The children that exist, in the same order.
-Result<std::vector<NamedTreeChild>> tree_children_named(rivize::Txn& txn, const Store& store,
-                                                        uint32_t shard, const Uuid16& parent,
-                                                        NodeTest admits = kEveryNode);
+// The children that a write has to know. A node may have very many, so they are read before the
+// write gate is entered. Inside, `catch_up` looks only at those that were added since.
+class KnownChildren {
+ public:
+  // `admits` outlives it.
+  KnownChildren(rivize::Txn txn, const Store& store, uint32_t shard, NodeTest admits)
+      : txn_(std::move(txn)), store_(store), shard_(shard), admits_(admits) {}
+
+  // Reads the children, unless it knows of all these names. The pointer holds as long as this
+  // object.
+  Result<Siblings*> of(const Uuid16& parent, std::span<const std::string> names);
+
+  // Goes on with a later transaction. False if so much was written in between that the children
+  // have to be read anew.
+  Result<bool> catch_up(rivize::Txn txn);
+
+ private:
+  Result<> add(const Uuid16& parent, const TreeChild& child, Siblings& siblings);
+
+  rivize::Txn txn_;
+  const Store& store_;
+  const uint32_t shard_;
+  const NodeTest admits_;
+  std::unordered_map<Uuid16, Siblings> known_;
+};
 
 // The number of nodes from this one up to its root, both included; `kMaxTreeDepth + 1` if there are
 // more than `kMaxTreeDepth` or the parents form a cycle.

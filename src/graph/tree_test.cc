@@ -84,7 +84,6 @@ TEST_F(Tree, ANodeCarriesItsFirstLabelItsGroupAndItsOrdinal) {
 
 TEST_F(Tree, ADeletedChildKeepsItsOrdinalButNotItsName) {
   add_nodes(6);
-  EXPECT_EQ(must(in_txn(next_tree_ordinal, node(0))), 0);
   link(0, 3, 0);
   link(0, 2, 256);
   link(0, 1, 256);
@@ -93,17 +92,27 @@ TEST_F(Tree, ADeletedChildKeepsItsOrdinalButNotItsName) {
   store.put(Cf::kOrdTree, keys::ord_tree_key(kShard, node(0), node(5)), "\x7f\x7f\x7f");
 
   EXPECT_THAT(must(in_txn(tree_children, node(0))),
-              ElementsAre(TreeChild{node(3), 0}, TreeChild{node(1), 256}, TreeChild{node(2), 256},
-                          TreeChild{node(4), 300}));
-  EXPECT_THAT(must(in_txn(tree_children_named, node(0), kEveryNode)),
-              ElementsAre(NamedTreeChild{node(3), 0, "n3"}, NamedTreeChild{node(1), 256, "n1"},
-                          NamedTreeChild{node(2), 256, "n2"}));
+              ElementsAre(TreeChild{0, node(3)}, TreeChild{256, node(1)}, TreeChild{256, node(2)},
+                          TreeChild{300, node(4)}));
   EXPECT_EQ(outline(tree_at(0).value()), "N0(N3 N1 N2)");
-  EXPECT_EQ(must(in_txn(next_tree_ordinal, node(0))), 301);
 
+  const std::string names[] = {"n1", "n4", "n5"};
+  KnownChildren children(store->begin(), *store, kShard, kEveryNode);
+  const Siblings& siblings = *must(children.of(node(0), names));
+  const auto expect = [&](uint32_t next, uint32_t unused, std::optional<TreeChild> last) {
+    EXPECT_EQ(siblings.by_name.at("n1"), (TreeChild{256, node(1)}));
+    EXPECT_EQ(siblings.by_name.at("n4"), std::nullopt);
+    EXPECT_EQ(siblings.by_name.at("n5"), last);
+    EXPECT_EQ(siblings.next_ordinal, next);
+    EXPECT_EQ(siblings.unused_ordinal, unused);
+  };
+  expect(257, 301, std::nullopt);
+  // Others add to this node and to another one meanwhile.
   constexpr uint32_t kLast = std::numeric_limits<uint32_t>::max();
   link(0, 5, kLast);
-  EXPECT_EQ(must(in_txn(next_tree_ordinal, node(0))), kLast);
+  link(1, 2, 7);
+  EXPECT_TRUE(must(children.catch_up(store->begin())));
+  expect(kLast, kLast, TreeChild{kLast, node(5)});
 
   store.put(Cf::kOrdTree, keys::ord_tree_parent_prefix(kShard, node(0)));
   EXPECT_EQ(error_text(in_txn(tree_children, node(0))), "malformed data: ord_tree key");

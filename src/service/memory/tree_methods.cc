@@ -1,13 +1,11 @@
 // Ordered trees, such as plans and outlines. The rules of their nodes, links and ordinals are those
 // of graph/tree.h.
 
-#include <algorithm>
 #include <functional>
-#include <limits>
-#include <map>
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_set>
 #include <utility>
 #include <vector>
 
@@ -41,15 +39,8 @@ edge::Status too_deep() {
       fmt::format("tree depth cap of {} would be exceeded", kMaxTreeDepth));
 }
 
-// Others wait while a tree is added, and while the names of its siblings are read for a new child.
+// Others wait while a tree is added.
 constexpr size_t kMostNodes = 10'000;
-
-edge::Status too_many_nodes() {
-  return edge::failed_precondition(
-      fmt::format("a call can send at most {} tree nodes, and a node have as many children: send "
-                  "the branches one after the other, and group long lists",
-                  kMostNodes));
-}
 
 size_t count_nodes(const std::vector<pb::TreeChildSpec>& specs) {
   size_t count = specs.size();
@@ -57,21 +48,23 @@ size_t count_nodes(const std::vector<pb::TreeChildSpec>& specs) {
   return count;
 }
 
-edge::Status empty_name() { return edge::invalid_argument("a tree node name must not be empty"); }
-
-uint32_t next_ordinal(uint32_t largest) {
-  return largest == std::numeric_limits<uint32_t>::max() ? largest : largest + 1;
+std::vector<std::string> names_of(const std::vector<pb::TreeChildSpec>& specs) {
+  std::vector<std::string> names;
+  for (const pb::TreeChildSpec& spec : specs) names.push_back(graph::normalize_name(spec.name));
+  return names;
 }
+
+edge::Status empty_name() { return edge::invalid_argument("a tree node name must not be empty"); }
 
 // Adds nodes of one label and group to trees, inside the write gate.
 class TreeBuilder {
  public:
   graph::Owner owner() const { return {group_id_, acl_tag_}; }
 
-  TreeBuilder(const edge::Call& call, GroupWrite& write, std::string_view group_id,
+  TreeBuilder(GroupWrite& write, graph::KnownChildren& children, std::string_view group_id,
               std::string_view label)
-      : call_(call),
-        write_(write),
+      : write_(write),
+        children_(children),
         group_id_(group_id),
         acl_tag_(graph::AclTag::group_for(group_id).to_bytes()),
         label_(label) {}
@@ -101,10 +94,6 @@ class TreeBuilder {
     return child;
   }
 
-  Result<uint64_t> depth_of(const Uuid16& node) {
-    return graph::tree_depth(write_.txn, write_.store, write_.shard, node);
-  }
-
   // Finds or adds the children that the specs name, and theirs. `is_new` says that the parent is
   // being made by this write, and so has none yet.
   edge::Result<> add_children(const Uuid16& parent, uint64_t depth, bool is_new,
@@ -112,42 +101,28 @@ class TreeBuilder {
     if (specs.empty()) return {};
     if (depth >= kMaxTreeDepth) return fail(too_deep());
 
-    struct Sibling {
-      Uuid16 uuid;
-      bool is_named = false;  // by one of the specs
-    };
-    std::map<std::string, Sibling> siblings;
-    uint32_t ordinal = 0;
-    if (!is_new) {
-      auto stored = TRY(graph::tree_children_named(
-          write_.txn, write_.store, write_.shard, parent,
-          [this](const pb::NodeRecord& node) { return covers_group(call_, node.group_id); }));
-      if (!stored.empty()) ordinal = next_ordinal(stored.back().ordinal);
-      for (auto& child : stored) {
-        siblings.try_emplace(std::move(child.normalized_name), Sibling{child.uuid});
+    const std::vector<std::string> names = names_of(specs);
+    graph::Siblings none;
+    graph::Siblings& siblings = is_new ? none : *TRY(children_.of(parent, names));
+    std::unordered_set<std::string_view> named;
+    for (size_t i = 0; i < specs.size(); ++i) {
+      if (names[i].empty()) return fail(empty_name());
+      if (!named.insert(names[i]).second) return fail(duplicate_name(specs[i].name));
+      std::optional<graph::TreeChild>& child = siblings.by_name[names[i]];
+      const bool is_added = !child;
+      if (is_added) {
+        const uint32_t ordinal = siblings.next_ordinal;
+        child = {ordinal, add_child(parent, std::move(specs[i].name), ordinal)};
+        siblings.next_ordinal = graph::next_tree_ordinal(ordinal);
       }
-    }
-
-    for (pb::TreeChildSpec& spec : specs) {
-      const std::string name = graph::normalize_name(spec.name);
-      if (name.empty()) return fail(empty_name());
-      const auto [found, added] = siblings.try_emplace(name);
-      Sibling& child = found->second;
-      if (child.is_named) return fail(duplicate_name(spec.name));
-      child.is_named = true;
-      if (added) {
-        if (siblings.size() > kMostNodes) return fail(too_many_nodes());
-        child.uuid = add_child(parent, std::move(spec.name), ordinal);
-        ordinal = next_ordinal(ordinal);
-      }
-      TRY(add_children(child.uuid, depth + 1, added, spec.children));
+      TRY(add_children(child->uuid, depth + 1, is_added, specs[i].children));
     }
     return {};
   }
 
  private:
-  const edge::Call& call_;
   GroupWrite& write_;
+  graph::KnownChildren& children_;
   const std::string_view group_id_;
   const Bytes acl_tag_;
   const std::string_view label_;
@@ -163,27 +138,35 @@ class Trees {
     const auto given = Uuid16::from_bytes(request.root_uuid);
     TRY(require(given || request.root_uuid.empty(),
                 "UpsertTree: root_uuid must be empty or 16 bytes"));
-    if (count_nodes(request.children) > kMostNodes) return fail(too_many_nodes());
+    if (count_nodes(request.children) > kMostNodes) {
+      return fail(edge::failed_precondition(fmt::format(
+          "a call can send at most {} tree nodes: send the branches one after the other",
+          kMostNodes)));
+    }
     const auto engine =
         TRY(route_group(call, *coordinator_, "UpsertTree", request.group_id, Access::kWrite));
 
     const std::string_view label = label_or_default(request.label);
     const Uuid16 root =
         given ? *given : graph::tree_root_uuid(request.group_id, label, request.root_name);
-    TRY(commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<> {
-      TreeBuilder tree(call, write, request.group_id, label);
-      const auto stored =
-          TRY(given ? write.find_node(root) : claim_node(write, root, tree.owner()));
-      if (stored && !covers_group(call, stored->group_id)) return fail(missing_node("root"));
-      if (!stored && given) {
-        // A relationship of the same uuid would have the same vectors.
-        const auto edge = TRY(graph::get_edge(write.txn, write.store, write.shard, root));
-        if (edge && !covers_group(call, edge->group_id)) return fail(missing_node("root"));
-      }
-      if (!stored) tree.add_node(root, std::move(request.root_name));
-      const uint64_t depth = stored ? TRY(tree.depth_of(root)) : 1;
-      return tree.add_children(root, depth, false, request.children);
-    }));
+    const auto read = [&](graph::KnownChildren& children) {
+      return read_ahead(children, root, request.children);
+    };
+    TRY(change(
+        call, *engine, request.group_id, root, read,
+        [&](GroupWrite& write, graph::KnownChildren& children, uint64_t depth) -> edge::Result<> {
+          TreeBuilder tree(write, children, request.group_id, label);
+          const auto stored =
+              TRY(given ? write.find_node(root) : claim_node(write, root, tree.owner()));
+          if (stored && !covers_group(call, stored->group_id)) return fail(missing_node("root"));
+          if (!stored && given) {
+            // A relationship of the same uuid would have the same vectors.
+            const auto edge = TRY(graph::get_edge(write.txn, write.store, write.shard, root));
+            if (edge && !covers_group(call, edge->group_id)) return fail(missing_node("root"));
+          }
+          if (!stored) tree.add_node(root, std::move(request.root_name));
+          return tree.add_children(root, stored ? depth : 1, false, request.children);
+        }));
 
     auto written = TRY(read_tree(call, *engine, root));
     if (!written) return fail(edge::internal("UpsertTree: the root vanished after commit"));
@@ -198,31 +181,27 @@ class Trees {
         TRY(route_group(call, *coordinator_, "AddChild", request.group_id, Access::kWrite));
 
     const std::string_view label = label_or_default(request.label);
-    return commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::TreeNode> {
-      TreeBuilder tree(call, write, request.group_id, label);
-      const auto visible = [&](const pb::NodeRecord& node) {
-        return covers_group(call, node.group_id);
-      };
-      const auto stored = TRY(write.find_node(*parent));
-      if (!stored || !visible(*stored)) return fail(missing_node("parent"));
-      const std::string name = graph::normalize_name(request.name);
-      if (name.empty()) return fail(empty_name());
-      if (TRY(tree.depth_of(*parent)) >= kMaxTreeDepth) return fail(too_deep());
-      const auto siblings =
-          TRY(graph::tree_children_named(write.txn, write.store, write.shard, *parent, visible));
-      if (std::ranges::count(siblings, name, &graph::NamedTreeChild::normalized_name) > 0) {
-        return fail(duplicate_name(request.name));
-      }
-      if (siblings.size() >= kMostNodes) return fail(too_many_nodes());
-      const uint32_t ordinal =
-          TRY(graph::next_tree_ordinal(write.txn, write.store, write.shard, *parent));
-      const Uuid16 child = tree.add_child(*parent, request.name, ordinal);
-      return pb::TreeNode{.uuid = child.to_bytes(),
-                          .name = std::move(request.name),
-                          .label = std::string(label),
-                          .group_id = std::move(request.group_id),
-                          .ordinal = ordinal};
-    });
+    pb::TreeNode added{
+        .name = request.name, .label = std::string(label), .group_id = request.group_id};
+    const std::string name = graph::normalize_name(request.name);
+    const auto siblings_in = [&](graph::KnownChildren& children) {
+      return children.of(*parent, {&name, 1});
+    };
+    TRY(change(
+        call, *engine, request.group_id, *parent, siblings_in,
+        [&](GroupWrite& write, graph::KnownChildren& children, uint64_t depth) -> edge::Result<> {
+          const auto stored = TRY(write.find_node(*parent));
+          if (!stored || !covers_group(call, stored->group_id)) return fail(missing_node("parent"));
+          if (name.empty()) return fail(empty_name());
+          if (depth >= kMaxTreeDepth) return fail(too_deep());
+          const graph::Siblings& siblings = *TRY(siblings_in(children));
+          if (siblings.by_name.at(name)) return fail(duplicate_name(request.name));
+          TreeBuilder tree(write, children, request.group_id, label);
+          added.ordinal = siblings.unused_ordinal;
+          added.uuid = tree.add_child(*parent, request.name, added.ordinal).to_bytes();
+          return {};
+        }));
+    return added;
   }
 
   edge::Result<pb::TreeNode> get(edge::Call& call, const pb::GetTreeRequest& request) const {
@@ -238,6 +217,43 @@ class Trees {
  private:
   static std::string_view label_or_default(std::string_view label) {
     return label.empty() ? "Plan" : label;
+  }
+
+  // Commits what `build` adds below `node`. How deep that is, and the children that it has to know,
+  // are read before the write gate: `read` asks for them.
+  template <typename Read, typename Build>
+  static edge::Result<> change(const edge::Call& call, exec::Engine& engine,
+                               std::string_view group_id, const Uuid16& node, Read read,
+                               Build build) {
+    const auto is_visible = [&](const pb::NodeRecord& record) {
+      return covers_group(call, record.group_id);
+    };
+    for (bool is_done = false; !is_done;) {
+      TRY(check_waiting(call));
+      rivize::Txn txn = TRY(begin_read(engine));
+      const uint64_t depth = TRY(graph::tree_depth(txn, engine.store(), engine.shard(), node));
+      graph::KnownChildren children(std::move(txn), engine.store(), engine.shard(), is_visible);
+      TRY(read(children));
+      is_done = TRY(commit(engine, group_id, [&](GroupWrite& write) -> edge::Result<bool> {
+        if (!TRY(children.catch_up(engine.store().begin()))) return false;
+        TRY(build(write, children, depth));
+        return true;
+      }));
+    }
+    return {};
+  }
+
+  // The children of the node, and of those below it that the specs name.
+  static Result<> read_ahead(graph::KnownChildren& children, const Uuid16& node,
+                             const std::vector<pb::TreeChildSpec>& specs) {
+    if (specs.empty()) return {};
+    const std::vector<std::string> names = names_of(specs);
+    const graph::Siblings& siblings = *TRY(children.of(node, names));
+    for (size_t i = 0; i < specs.size(); ++i) {
+      const std::optional<graph::TreeChild>& child = siblings.by_name.at(names[i]);
+      if (child) TRY(read_ahead(children, child->uuid, specs[i].children));
+    }
+    return {};
   }
 
   static edge::Result<std::optional<pb::TreeNode>> read_tree(edge::Call& call, exec::Engine& engine,

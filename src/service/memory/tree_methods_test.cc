@@ -1,3 +1,7 @@
+#include <thread>
+
+#include <fmt/core.h>
+
 #include "service/testing/test_node.h"
 
 namespace kelbrant::service {
@@ -85,18 +89,36 @@ TEST_F(TreeMethods, ATreeHasAtMostTwentyLevels) {
   EXPECT_EQ(error_text(add_child(deepest.uuid, "one more")), kTooDeep);
 }
 
-TEST_F(TreeMethods, NeitherACallNorAParentHasVeryManyNodes) {
+TEST_F(TreeMethods, ACallHasALimitedNumberOfNodesAndAParentHasNot) {
   std::vector<pb::TreeChildSpec> steps;
   for (int i = 0; i < 10'000; ++i) steps.push_back({.name = std::to_string(i)});
   const Bytes root = must(upsert(steps)).uuid;
-  ASSERT_OK(upsert(steps));
-  const std::string refusals[] = {error_text(add_child(root, "one more")),
-                                  error_text(upsert({{"one more"}})),
-                                  error_text((steps.push_back({.name = "x"}), upsert(steps)))};
-  for (const std::string& refusal : refusals) {
-    EXPECT_THAT(refusal, testing::StartsWith(
-                             "FAILED_PRECONDITION: a call can send at most 10000 tree nodes"));
+  EXPECT_EQ(must(add_child(root, "one more")).ordinal, 10'000);
+  EXPECT_EQ(must(upsert({{"and another"}})).children.size(), 10'002);
+  EXPECT_THAT(error_text(add_child(root, "9999")), testing::StartsWith("ALREADY_EXISTS"));
+  steps.push_back({.name = "x"});
+  EXPECT_THAT(error_text(upsert(steps)),
+              testing::StartsWith("FAILED_PRECONDITION: a call can send at most 10000 tree nodes"));
+}
+
+TEST_F(TreeMethods, ThoseWhoAddAtTheSameTimeShareNoPlaceAndNoName) {
+  const Bytes root = must(upsert({})).uuid;
+  constexpr int kCallers = 8;
+  constexpr int kSteps = 40;
+  {
+    std::vector<std::jthread> callers;
+    for (int caller = 0; caller < kCallers; ++caller) {
+      callers.emplace_back([&, caller] {
+        for (int i = 0; i < kSteps; ++i) {
+          add_child(root, "same " + std::to_string(i));
+          must(add_child(root, fmt::format("own {} {}", caller, i)));
+        }
+      });
+    }
   }
+  const pb::TreeNode tree = must(node.call(Memory::kGetTree, {"g", root}));
+  ASSERT_EQ(tree.children.size(), kCallers * kSteps + kSteps);
+  for (size_t i = 0; i < tree.children.size(); ++i) EXPECT_EQ(tree.children[i].ordinal, i);
 }
 
 }  // namespace

@@ -215,7 +215,10 @@ Result<> Engine::pass_barrier(std::string_view who, raft::Reader reader) const {
   if (caught_up) return {};
   if (caught_up.error().kind() != raft::Error::Kind::kReadIndexTimeout) {
     const Error error = caught_up.error();
-    return fail(error.code() == Error::kNotLeader ? not_leader() : barrier_failed(error.message()));
+    if (error.code() != Error::kNotLeader) return fail(barrier_failed(error.message()));
+    // In a group of its own, there is no other node to ask.
+    return fail(raft_ ? barrier_failed("this node is no longer the leader of its raft group")
+                      : not_leader());
   }
   const uint64_t committed = status().committed();
   const uint64_t applied = status().applied();

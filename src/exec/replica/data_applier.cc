@@ -34,7 +34,7 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
   std::unique_ptr<DataApplier> applier(
       new DataApplier(std::move(store), shard, std::move(machine), files));
   // The last process may have died right after an import.
-  const auto rebuilt = applier->rebuild_pending();
+  const auto rebuilt = applier->rebuild_pending("indexed");
   if (rebuilt) return applier;
   // A store that was opened although it is known to be damaged cannot be made anew, and still
   // serves all that it can read.
@@ -106,13 +106,14 @@ Outcome<> DataApplier::restore_from_file(const std::string& path) {
   const auto imported = storage::import_shard_streaming(*store_, shard_, *file);
   machine_->feed().tell_replaced();
   TRY(in_context("install staged shard image", imported));
-  return rebuild_pending();
+  return rebuild_pending("reindexed after install");
 }
 
 // Snapshot images leave this index out, and without it enrichment would find nothing to do.
-Outcome<> DataApplier::rebuild_pending() {
-  TRY(in_context("rebuild the index of episodes that await enrichment",
-                 graph::rebuild_pending(*store_, shard_)));
+Outcome<> DataApplier::rebuild_pending(std::string_view done) {
+  const uint64_t pending = TRY(in_context("rebuild the index of episodes that await enrichment",
+                                          graph::rebuild_pending(*store_, shard_)));
+  log_line("enrich queue: shard {} — {} pending episode(s) {}", shard_, pending, done);
   return {};
 }
 

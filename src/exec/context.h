@@ -96,16 +96,15 @@ template <typename Edge>
 bool ExecContext::is_visible(const Edge& edge) const {
   if (edge.etype != graph::etypes::kRelatesTo) return true;
   const int64_t at = read_mode.at_us;
-  const auto reached = [at](const std::optional<int64_t>& time) { return time && *time <= at; };
   switch (read_mode.kind) {
     case graph::ReadMode::Kind::kAll:
       return true;
     case graph::ReadMode::Kind::kCurrent:
       return !has_ended(edge, at);
     case graph::ReadMode::Kind::kAsOf:
-      return (!edge.t_valid_us || reached(edge.t_valid_us)) && !has_ended(edge, at);
+      return graph::was_true(edge, at);
     case graph::ReadMode::Kind::kTxAt:
-      return edge.t_created_us <= at && !reached(edge.t_expired_us);
+      return edge.t_created_us <= at && !(edge.t_expired_us && *edge.t_expired_us <= at);
   }
   fatal("a read mode has a kind");
 }

@@ -308,11 +308,12 @@ TEST_F(Reads, FactsCountAtTheirTime) {
     EXPECT_EQ(context.is_visible(fact), visible) << int(mode.kind) << ' ' << mode.at_us;
     EXPECT_TRUE(context.is_visible({.etype = etypes::kMentions, .t_invalid_us = 0}));
   }
-  // A fact that was forgotten, not refuted, has ended all the same.
+  // A fact that was forgotten, not refuted, has ended, but was true all the same.
   for (const Kind kind : {Kind::kCurrent, Kind::kAsOf, Kind::kTxAt}) {
     for (const int64_t at : {39, 40}) {
       context.read_mode = {kind, at};
-      EXPECT_EQ(context.is_visible({.etype = etypes::kRelatesTo, .t_expired_us = 40}), at < 40);
+      EXPECT_EQ(context.is_visible({.etype = etypes::kRelatesTo, .t_expired_us = 40}),
+                at < 40 || kind == Kind::kAsOf);
     }
   }
 }

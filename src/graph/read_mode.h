@@ -13,7 +13,7 @@ struct ReadMode {
   enum class Kind : uint8_t {
     kAll = 0,      // every stored edge, for audits
     kCurrent = 1,  // those neither expired nor invalidated at or before `at_us`, which is now
-    kAsOf = 2,     // those that were true at `at_us`: t_valid <= at < t_invalid and t_expired
+    kAsOf = 2,     // those that were true at `at_us`: t_valid <= at < t_invalid
     kTxAt = 3,     // those that the store knew at `at_us`: t_created <= at < t_expired
   };
 
@@ -38,6 +38,13 @@ template <typename Edge>
 bool has_ended(const Edge& edge, int64_t at_us) {
   const auto reached = [&](const std::optional<int64_t>& time) { return time && *time <= at_us; };
   return reached(edge.t_expired_us) || reached(edge.t_invalid_us);
+}
+
+// Whether a fact was true then, as far as is known: also if it was forgotten since.
+template <typename Edge>
+bool was_true(const Edge& edge, int64_t at_us) {
+  return (!edge.t_valid_us || *edge.t_valid_us <= at_us) &&
+         (!edge.t_invalid_us || at_us < *edge.t_invalid_us);
 }
 
 }  // namespace kelbrant::graph

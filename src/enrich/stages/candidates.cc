@@ -156,7 +156,7 @@ Result<std::vector<Uuid16>> Candidates::nearest(uint8_t vector_kind, std::span<c
 Result<std::vector<Uuid16>> Candidates::matching(uint8_t field, std::string_view text, size_t count,
                                                  Admission admit) {
   std::vector<Uuid16> found;
-  const auto query = index::Query::parse(text, index::Query::TooLong::kIsCut);
+  const auto query = index::Query::parse(text);
   if (!query) return found;
   const auto admits = [&](const index::TextHit& hit) -> Result<bool> {
     return TRY(admit(hit.element));

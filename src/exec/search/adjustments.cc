@@ -60,11 +60,12 @@ Result<> apply_salience(SearchContext& context, std::vector<RankedResult>& resul
     const graph::Salience salience = TRY(context.salience(result));
     if (!(salience.total > 0)) continue;
     // In proportion, since every reranker has a scale of its own.
-    result.score += salience.total / 10 * std::abs(result.score);
+    const float tenth = std::abs(result.score) / 10;
+    result.score += salience.total * tenth;
     if (!context.explain) continue;
-    result.components.push_back({"salience", salience.total});
-    result.components.push_back({"salience:recency", salience.recency});
-    result.components.push_back({"salience:frequency", salience.frequency});
+    result.components.push_back({"salience", salience.total * tenth});
+    result.components.push_back({"salience:recency", salience.recency * tenth});
+    result.components.push_back({"salience:frequency", salience.frequency * tenth});
   }
   sort_results(results);
   if (limit > 0 && results.size() > limit) results.resize(limit);

@@ -129,8 +129,12 @@ Result<const std::vector<float>*> SearchContext::embed(std::string_view text) {
     if (!collaborators.inference) {
       return fail(model_failed("no model is configured that embeds texts"));
     }
-    std::vector<float> vector = TRY(collaborators.inference->embed(text));
-    found = embeddings.emplace(std::move(key), std::move(vector)).first;
+    auto vector = collaborators.inference->embed(text);
+    if (!vector) {
+      return fail(model_failed(vector.error().message() +
+                               "; retrievers that go by words need no embedder"));
+    }
+    found = embeddings.emplace(std::move(key), *std::move(vector)).first;
   }
   return &found->second;
 }

@@ -65,7 +65,7 @@ Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,
   }
   const auto field = static_cast<uint8_t>(name - fields::kNames.begin());
   Leg leg{"bm25:" + retriever.index, {}};
-  const auto query = index::Query::parse(request.query, index::Query::TooLong::kIsCut);
+  const auto query = index::Query::parse(request.query);
   if (!query) return leg;
   if (!context.view.text_index) {
     return fail(unsupported("BM25 retriever has no text index"));

@@ -54,9 +54,7 @@ Result<> add_ppr_leg(SearchContext& context, const pb::SearchRequest& request,
                           .vkind = walk->vkind,
                           .seed_uuids = walk->seed_uuids,
                           .emit_incident_edges = walk->emit_incident_edges};
-  auto leg = run_leg(context, ppr, {.query = request.query});
-  if (!leg && leg.error().code() == Error::kModel) return {};
-  legs.push_back(TRY(std::move(leg)));
+  legs.push_back(TRY(run_leg(context, ppr, {.query = request.query})));
   return {};
 }
 
@@ -142,18 +140,9 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
   if (!request.session_id.empty()) {
     leg.session = graph::session_uuid_from_id(leg.group_id, request.session_id);
   }
-  // A leg whose model fails is left empty, unless all legs fail.
-  const auto& retrievers = request.recipe->retrievers;
   std::vector<Leg> legs;
-  size_t left_out = 0;
-  for (const pb::Retriever& retriever : retrievers) {
-    auto found = run_leg(context, retriever, leg);
-    if (!found && found.error().code() == Error::kModel && ++left_out < retrievers.size()) {
-      const bool is_walk = retriever.kind == pb::RetrieverKind::kPpr;
-      legs.push_back({is_walk ? "ppr:degraded" : "cosine:degraded", {}});
-    } else {
-      legs.push_back(TRY(std::move(found)));
-    }
+  for (const pb::Retriever& retriever : request.recipe->retrievers) {
+    legs.push_back(TRY(run_leg(context, retriever, leg)));
   }
   return legs;
 }
@@ -220,7 +209,7 @@ Bm25Terms bm25_fields_and_terms(const pb::SearchRequest& request) {
     found.fields.push_back(field);
   }
   if (found.fields.empty()) return found;
-  const auto query = index::Query::parse(request.query, index::Query::TooLong::kIsCut);
+  const auto query = index::Query::parse(request.query);
   if (query) found.terms = query->terms();
   return found;
 }

@@ -307,11 +307,16 @@ TEST_F(RankingTest, UseLiftsAResultByAFewPlaces) {
     const graph::ElementAccess access{numbered_uuid(used), 63, kNow / 1000};
     must(graph::flush_accesses(shard.engine()->store(), 0, std::span(&access, 1)));
     SearchContext context = this->context();
+    context.explain = true;
     auto results = must(rerank(context, {}, std::vector{leg}, "", "")).results;
     if (used == 5) std::swap(results[3].uuid, results[5].uuid);  // the other one that is used
     must(apply_salience(context, results, 3));
     EXPECT_THAT(results, SizeIs(3));
-    EXPECT_EQ(results[used - 4].uuid, numbered_uuid(used));
+    const RankedResult& lifted = results[used - 4];
+    EXPECT_EQ(lifted.uuid, numbered_uuid(used));
+    ASSERT_THAT(lifted.components, SizeIs(4));
+    EXPECT_EQ(lifted.components[1].source, "salience");
+    EXPECT_FLOAT_EQ(lifted.components[0].score + lifted.components[1].score, lifted.score);
   }
 }
 

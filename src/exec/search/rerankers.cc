@@ -275,9 +275,7 @@ Result<std::vector<RankedResult>> by_validity(SearchContext& context,
   for (const Candidate& candidate : pool) {
     if (candidate.kind != ResultKind::kEdge) continue;
     const EdgeFields* edge = TRY(context_of(candidate).edge(candidate.uuid));
-    if (edge && (!edge->t_valid_us || *edge->t_valid_us <= at) && !has_ended(*edge, at)) {
-      valid.insert(candidate.uuid);
-    }
+    if (edge && graph::was_true(*edge, at)) valid.insert(candidate.uuid);
   }
   return ranked(pool, [&](const Candidate& candidate) {
     const bool leads = valid.contains(candidate.uuid);

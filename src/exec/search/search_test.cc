@@ -313,7 +313,8 @@ TEST_F(SearchTest, AVectorOfAnotherModelLeavesTheOtherLegs) {
   EXPECT_THAT(found_by_words, ElementsAre(1));
 }
 
-TEST_F(SearchTest, AnEmbedderThatFailsLeavesTheOtherLegs) {
+// Or else whoever asks would believe that nothing is known.
+TEST_F(SearchTest, AnEmbedderThatFailsIsNoEmptyAnswer) {
   class : public StubModel {
     bool can_embed() const override { return true; }
     InferResult<std::vector<float>> embed(std::string_view) override {
@@ -323,14 +324,15 @@ TEST_F(SearchTest, AnEmbedderThatFailsLeavesTheOtherLegs) {
   shard_.put(entity(1, "red apple"));
   const SearchOptions options{.inference = &gone};
   const pb::Retriever by_words = bm25("node_name_and_summary");
-  for (const std::vector<pb::Retriever>& retrievers :
-       {std::vector{cosine({}), by_words}, std::vector{by_words, cosine({}), cosine({}, 1)}}) {
-    const auto outcome = must(shard_.engine()->search(request("apple", retrievers), options));
-    EXPECT_THAT(numbers(outcome.results), ElementsAre(1));
+  const pb::Retriever walk{.kind = pb::RetrieverKind::kPpr};
+  for (const pb::Retriever& by_meaning : {cosine({}), walk}) {
+    EXPECT_EQ(
+        error_text(shard_.engine()->search(request("apple", {by_words, by_meaning}), options)),
+        "inference backend error: inference backend error (retryable): gone; retrievers that go by "
+        "words need no embedder");
   }
-  EXPECT_EQ(
-      error_text(shard_.engine()->search(request("apple", {cosine({}), cosine({}, 1)}), options)),
-      "inference backend error: inference backend error (retryable): gone");
+  const auto outcome = must(shard_.engine()->search(request("apple", {by_words}), options));
+  EXPECT_THAT(numbers(outcome.results), ElementsAre(1));
 }
 
 // Both groups hold the same, and an edge joins them.

@@ -4,8 +4,6 @@
 #include <set>
 #include <utility>
 
-#include <fmt/core.h>
-
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "graph/text/fields.h"
@@ -30,12 +28,7 @@ std::optional<uint8_t> resolve_field(std::string_view name) {
   return static_cast<uint8_t>(found - names.begin());
 }
 
-std::string QueryParseError::message() const {
-  if (kind == Kind::kEmpty) return "empty query";
-  return fmt::format("the query has more than {} terms", Query::kMostTerms);
-}
-
-Result<Query, QueryParseError> Query::parse(std::string_view text, TooLong too_long) {
+Result<Query, QueryParseError> Query::parse(std::string_view text) {
   Query query;
   Operator op = Operator::kOr;
   size_t terms = 0;
@@ -47,10 +40,17 @@ Result<Query, QueryParseError> Query::parse(std::string_view text, TooLong too_l
       continue;
     }
     std::optional<uint8_t> field;
+    std::vector<std::string> behind_colon;
     const size_t colon = word.find(':');
-    if (colon < word.size() - 1) field = resolve_field(word.substr(0, colon));
-    const bool is_address = colon != word.npos && word.substr(colon).starts_with("://");
-    if (field || is_address) word.remove_prefix(colon + 1);
+    if (colon > 0 && colon < word.size() - 1) {
+      const std::string_view rest = word.substr(colon + 1);
+      field = resolve_field(word.substr(0, colon));
+      if (field || rest.starts_with("//")) {
+        word = rest;
+      } else {
+        behind_colon = graph::distinct_terms(rest);
+      }
+    }
     // An operator before a stop word applies to the next word.
     std::vector<std::string> found = graph::distinct_terms(word);
     if (found.empty()) continue;
@@ -58,31 +58,36 @@ Result<Query, QueryParseError> Query::parse(std::string_view text, TooLong too_l
     if (op == Operator::kOr && std::ranges::any_of(found, is_of_unspaced_script)) {
       // A whole sentence, of which an answer has only a part.
       for (std::string& term : found) alternatives.push_back({op, field, {std::move(term)}});
+    } else if (op == Operator::kOr && !behind_colon.empty()) {
+      alternatives = {{op, field, std::move(found)}, {op, field, std::move(behind_colon)}};
     } else {
-      alternatives.push_back({op, field, std::move(found)});
+      alternatives = {{op, field, std::move(found), std::move(behind_colon)}};
     }
     op = Operator::kOr;
     for (Word& next : alternatives) {
       if (query.words_.size() > 1 && next.op != query.words_.back().op) known.clear();
       if (!known.emplace(next.field, next.terms).second) continue;
-      terms += next.terms.size();
-      if (terms > kMostTerms) {
-        if (too_long == TooLong::kFails)
-          return fail(QueryParseError{QueryParseError::Kind::kTooLong});
-        next.terms.resize(next.terms.size() - (terms - kMostTerms));
+      const size_t room = kMostTerms - terms;
+      if (next.terms.size() + next.or_terms.size() > room) {
+        next.or_terms.clear();
+        next.terms.resize(std::min(next.terms.size(), room));
         if (!next.terms.empty()) query.words_.push_back(std::move(next));
         return query;
       }
+      terms += next.terms.size() + next.or_terms.size();
       query.words_.push_back(std::move(next));
     }
   }
-  if (query.words_.empty()) return fail(QueryParseError{QueryParseError::Kind::kEmpty});
+  if (query.words_.empty()) return fail(QueryParseError());
   return query;
 }
 
 std::vector<std::string> Query::terms() const {
   std::vector<std::string> terms;
-  for (const Word& word : words_) terms.insert(terms.end(), word.terms.begin(), word.terms.end());
+  for (const Word& word : words_) {
+    terms.insert(terms.end(), word.terms.begin(), word.terms.end());
+    terms.insert(terms.end(), word.or_terms.begin(), word.or_terms.end());
+  }
   std::ranges::sort(terms);
   const auto repeated = std::ranges::unique(terms);
   terms.erase(repeated.begin(), repeated.end());

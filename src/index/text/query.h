@@ -1,11 +1,13 @@
 // The text of a full-text query, taken apart. Words follow each other as alternatives, unless AND
 // stands between two; both operators bind from left to right: "a OR b AND c" asks for c, and for a
-// or b. A word may name the field that it is looked for in: "community_name:river".
+// or b. A word may name the field that it is looked for in: "community_name:river". In "name:Ada",
+// which names none, both the whole and "Ada" are looked for.
 //
 // Chinese, Japanese and Thai have no blanks between words, so each character there, or word in
 // Katakana, is an alternative of its own, unless AND stands before them.
 //
-// The cost of a search grows with its terms, so each term counts once, and their number is limited.
+// The cost of a search grows with its terms, so each term counts once, and only the first are
+// looked for.
 
 #pragma once
 
@@ -20,15 +22,9 @@
 
 namespace kelbrant::index {
 
+// No word of the text is one that the index knows, as with "the of".
 struct QueryParseError {
-  enum class Kind : uint8_t {
-    kEmpty,  // no word of the text is one that the index knows, as with "the of"
-    kTooLong,
-  };
-
-  std::string message() const;
-
-  Kind kind;
+  std::string message() const { return "empty query"; }
 };
 
 // The id of a field, or of the index over it, by its name: "episode_content".
@@ -39,9 +35,6 @@ class Query {
  public:
   static constexpr size_t kMostTerms = 1024;
 
-  // What `parse` does with a text that has more terms.
-  enum class TooLong : uint8_t { kFails, kIsCut };
-
   enum class Operator : uint8_t { kOr, kAnd };
 
   // A word, and how it joins what stands before it. The tokenizer may have split it, as it does at
@@ -50,12 +43,13 @@ class Query {
     Operator op = Operator::kOr;
     std::optional<uint8_t> field;  // none: the field that is searched
     std::vector<std::string> terms;
+    // Behind an AND, it also matches where all of these do.
+    std::vector<std::string> or_terms = {};
 
     bool operator==(const Word&) const = default;
   };
 
-  static Result<Query, QueryParseError> parse(std::string_view text,
-                                              TooLong too_long = TooLong::kFails);
+  static Result<Query, QueryParseError> parse(std::string_view text);
 
   const std::vector<Word>& words() const { return words_; }
 

@@ -7,7 +7,7 @@
 namespace kelbrant::index {
 namespace {
 
-// "cat", "| cat", "& 2:cat+dog"
+// "cat | 2:cat+dog & bird/fish"
 std::string shown(std::string_view text) {
   const auto query = Query::parse(text);
   if (!query) return query.error().message();
@@ -19,6 +19,10 @@ std::string shown(std::string_view text) {
     if (word.field) shown += fmt::format("{}:", *word.field);
     for (const std::string& term : word.terms) {
       if (&term != &word.terms.front()) shown += '+';
+      shown += term;
+    }
+    for (const std::string& term : word.or_terms) {
+      shown += &term == &word.or_terms.front() ? '/' : '+';
       shown += term;
     }
   }
@@ -43,8 +47,10 @@ TEST(Query, JoinsItsWordsFromLeftToRight) {
       {"well-known (words)*", "well+known | word"},
       {"community_name:river", "2:river"},
       {"review_content:a1-b", "4:a1+b"},
-      {"Community_Name:river", "community_name:riv"},
-      {"did:key:z6 :x", "did:key:z6 | x"},
+      // No field: the word may have its colon, or not.
+      {"name:Ada", "name:ada | ada"},
+      {"did:key:z6 :x", "did:key:z6 | key:z6 | x"},
+      {"well AND by:Ada-Lovelace dog", "well & by:ada+lovelac/ada+lovelac | dog"},
       {"https://a1/b2", "a1+b2"},
       // Nothing separates the words of a sentence.
       {"艾达住在哪里？", "艾 | 达 | 住 | 在 | 哪 | 里"},
@@ -68,7 +74,7 @@ TEST(Query, NamesEachTermOnce) {
               testing::ElementsAre("cat", "dog", "zebra"));
 }
 
-TEST(Query, HasALimit) {
+TEST(Query, IsCutWhereItGetsLong) {
   const auto numbers = [](size_t count, std::string_view separator) {
     std::string text = "w0";
     for (size_t i = 1; i < count; ++i) text += fmt::format("{}w{}", separator, i);
@@ -79,8 +85,7 @@ TEST(Query, HasALimit) {
     const std::string more = numbers(300'000, separator);
     const Query fits = must(Query::parse(fmt::format("{}{}{}", most, separator, most)));
     EXPECT_EQ(fits.terms().size(), Query::kMostTerms);
-    EXPECT_EQ(error_text(Query::parse(more)), "the query has more than 1024 terms");
-    EXPECT_EQ(must(Query::parse(more, Query::TooLong::kIsCut)).words(), fits.words());
+    EXPECT_EQ(must(Query::parse(more)).words(), fits.words());
   }
 }
 

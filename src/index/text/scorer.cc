@@ -212,21 +212,23 @@ class Search {
         candidate->score = counts ? candidate->score + score : score;
         candidate->word = i;
       };
-      if (word.terms.size() == 1) {
-        for_each_posting(leaf_of(word, word.terms[0]), match);
-      } else {
-        for (const Candidate& both : match_all(word)) match(both.place, both.score);
+      for (const auto* terms : {&word.terms, &word.or_terms}) {
+        if (terms->size() == 1) {
+          for_each_posting(leaf_of(word, terms->front()), match);
+        } else {
+          for (const Candidate& all : match_all(word, *terms)) match(all.place, all.score);
+        }
       }
       if (all_so_far) last_and_ = i;
     }
     candidates_.drop_if([&](const Candidate& c) { return c.word < last_and_; });
   }
 
-  // The documents with all terms of a word.
-  Candidates match_all(const Query::Word& word) const {
+  // The documents with all these terms of a word.
+  Candidates match_all(const Query::Word& word, const std::vector<std::string>& terms) const {
     Candidates all;
-    for (uint32_t i = 0; i < word.terms.size() && !is_abandoned(); ++i) {
-      for_each_posting(leaf_of(word, word.terms[i]), [&](Place place, float score) {
+    for (uint32_t i = 0; i < terms.size() && !is_abandoned(); ++i) {
+      for_each_posting(leaf_of(word, terms[i]), [&](Place place, float score) {
         if (i == 0) return all.add({place, score, 0});
         Candidate* candidate = all.find(place.document);
         if (!candidate || candidate->word != i - 1) return;
@@ -234,7 +236,7 @@ class Search {
         candidate->word = i;
       });
     }
-    all.drop_if([&](const Candidate& c) { return c.word != word.terms.size() - 1; });
+    all.drop_if([&](const Candidate& c) { return c.word != terms.size() - 1; });
     return all;
   }
 
@@ -297,8 +299,10 @@ class Search {
 Result<std::vector<TextHit>> search(TextIndex& index, const TextSearch& search) {
   std::vector<LeafKey> keys;
   for (const Query::Word& word : search.query.words()) {
-    for (const std::string& term : word.terms) {
-      keys.push_back({word.field.value_or(search.field), term});
+    for (const auto* terms : {&word.terms, &word.or_terms}) {
+      for (const std::string& term : *terms) {
+        keys.push_back({word.field.value_or(search.field), term});
+      }
     }
   }
   std::ranges::sort(keys);

@@ -242,6 +242,7 @@ TEST_F(RandomSearchTest, FindsTheSameWhateverHappensToTheShard) {
                                                 "the",
                                                 "absent",
                                                 "edge_name_and_fact:engine",
+                                                "name:Ada",
                                                 "she",
                                                 "community_name:Ada"};
   const uint64_t seed = test_seed();

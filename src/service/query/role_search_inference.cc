@@ -117,8 +117,7 @@ InferResult<std::vector<float>> RoleSearchInference::embed(std::string_view text
   SearchInferError error = failure(vectors.error()).error();
   if (options.stop.stop_requested()) return fail(outage_ ? outage_->error : std::move(error));
   if (!outage_ && backend) {
-    log_line("search: the embedder fails, so what is asked is not looked for by its meaning: {}",
-             error.reason());
+    log_line("search: the embedder fails, and with it each search by meaning: {}", error.reason());
   }
   if (vectors.error().is_of_provider()) {
     outage_ = {std::move(backend), error, Clock::now() + std::chrono::seconds(10)};

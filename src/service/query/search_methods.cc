@@ -84,17 +84,6 @@ std::optional<int64_t> latest_us(const edge::Call& call) {
   return std::clamp(*filter->as_of_max, -kMost, kMost) * 1000;
 }
 
-// Refuses a query with too many terms, of which the search would use only the beginning.
-edge::Result<> check_query(const pb::SearchRequest& request) {
-  const bool has_words =
-      request.recipe && std::ranges::count(request.recipe->retrievers, pb::RetrieverKind::kBm25,
-                                           &pb::Retriever::kind) > 0;
-  if (!has_words || request.query.size() <= index::Query::kMostTerms) return {};
-  const auto query = index::Query::parse(request.query);
-  const bool is_too_long = !query && query.error().kind == index::QueryParseError::Kind::kTooLong;
-  return require(!is_too_long, query ? "" : query.error().message());
-}
-
 std::optional<std::string> reranker_label(const pb::SearchRequest& request) {
   if (!request.recipe || !request.recipe->reranker) return std::nullopt;
   const pb::RerankerKind kind = request.recipe->reranker->kind;
@@ -129,14 +118,14 @@ bool has_fact(const std::vector<cluster::HydratedResult>& results) {
   });
 }
 
-// A query that names a time finds the facts as of then, unless the request has filters. If that
-// leaves none, the time is ignored.
+// A query that names a time in the past finds the facts as of then, unless the request has filters.
+// If that leaves none, the time is ignored.
 template <typename Search>
 auto at_time_of_question(const pb::SearchRequest& request, exec::SearchOptions options,
                          Search search) {
-  if (!request.filters) {
-    options.question_us = parse_time(request.query, Clock::system().now_us());
-  }
+  const int64_t now_us = Clock::system().now_us();
+  const auto named_us = request.filters ? std::nullopt : parse_time(request.query, now_us);
+  if (named_us && *named_us < now_us) options.question_us = named_us;
   auto found = search(options);
   if (!options.question_us || !found || has_fact(*found)) return found;
   options.question_us.reset();
@@ -187,7 +176,6 @@ class Searches {
 
  private:
   edge::Result<pb::SearchResponse> run(edge::Call& call, pb::SearchRequest& request) const {
-    TRY(check_query(request));
     const graph::AclScope scope = TRY(scope_of(call, request.group_ids));
     if (packs_ && scope.listed_tags()) {
       const auto* caller = call.attachment<authz::VisibilityFilter>();

@@ -95,6 +95,12 @@ TEST_F(Search, LooksAtTheTimeThatTheQuestionNames) {
   pb::SearchRequest now = by_words("who met in march 2024?", "edge_name_and_fact");
   now.filters = pb::Filters();
   EXPECT_EQ(found(now).size(), 2);
+
+  // What has faded since was true then, and is no longer.
+  must(node.cypher("MATCH ()-[f {uuid: $u}]->() SET f.fact = 'they danced', f.expired_at = 1800",
+                   {{"u", text_of(1)}}));
+  EXPECT_THAT(found(by_words("who danced in march 2024?", "edge_name_and_fact")), SizeIs(1));
+  EXPECT_THAT(found(by_words("who is dancing now?", "edge_name_and_fact")), IsEmpty());
 }
 
 TEST_F(Search, RefusesWhatItCannotDo) {

@@ -88,18 +88,14 @@ class PlainScorer {
 
     std::optional<float> sum;
     for (const Query::Word& word : words) {
-      std::optional<float> all = score(key(word, word.terms[0]), element);
-      for (size_t i = 1; i < word.terms.size(); ++i) {
-        const auto next = score(key(word, word.terms[i]), element);
-        all = all && next ? std::optional(*all + *next) : std::nullopt;
+      const auto all = score_of_all(word, word.terms, element);
+      const auto others = score_of_all(word, word.or_terms, element);
+      if (word.op == Query::Operator::kAnd && !(sum && (all || others))) {
+        sum.reset();
+        continue;
       }
-      if (sum && all) {
-        sum = *sum + *all;
-      } else if (word.op == Query::Operator::kAnd) {
-        sum = std::nullopt;
-      } else if (all) {
-        sum = all;
-      }
+      if (all) sum = sum.value_or(0) + *all;
+      if (others) sum = sum.value_or(0) + *others;
     }
     return sum;
   }
@@ -107,6 +103,17 @@ class PlainScorer {
  private:
   Key key(const Query::Word& word, const std::string& term) const {
     return {word.field.value_or(field_), term};
+  }
+
+  std::optional<float> score_of_all(const Query::Word& word, const std::vector<std::string>& terms,
+                                    const Uuid16& element) const {
+    std::optional<float> all;
+    for (const std::string& term : terms) {
+      const auto next = score(key(word, term), element);
+      if (!next) return std::nullopt;
+      all = all.value_or(0) + *next;
+    }
+    return all;
   }
 
   template <typename Map, typename K>

@@ -29,10 +29,9 @@ def answer(node, script):
         reply = node.client.ExecuteCypher(query=script)
     except grpc.RpcError as error:
         return error.details()
-    if not reply.columns:
-        return "done"
-    rows = [map(shown, row.values) for row in reply.rows]
-    return "\n".join(map(" | ".join, [reply.columns, *rows]))
+    lines = [reply.columns] if reply.columns else []
+    lines += [map(shown, row.values) for row in reply.rows]
+    return "\n".join(map(" | ".join, lines)) or "done"
 
 
 @check

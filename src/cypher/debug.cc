@@ -26,9 +26,12 @@ template <typename T>
 Maybe(const T*) -> Maybe<T>;
 
 // A field that the debug texts show only when it is set.
+template <typename T>
 struct Flag {
-  bool set;
+  T set;
 };
+template <typename T>
+Flag(T) -> Flag<T>;
 
 // Appends to one text, so that a deep tree costs no more than its length.
 class Writer {
@@ -222,8 +225,8 @@ class Writer {
       void operator()(const plan::Expand& n) {
         to.fields("Expand", "from_var", n.from_var, "to_var", n.to_var, "edge_var", n.edge_var,
                   "etypes", n.etypes, "direction", n.direction, "var_length", n.var_length,
-                  "path_var", n.path_var, "to_bound", Flag(n.to_bound), "edge_bound",
-                  Flag(n.edge_bound), "extends_path", Flag(n.extends_path));
+                  "path_var", n.path_var, "each", Flag(n.each), "to_bound", Flag(n.to_bound),
+                  "edge_bound", Flag(n.edge_bound), "extends_path", Flag(n.extends_path));
       }
       void operator()(const plan::Filter& n) {
         to.fields("Filter", "input", n.input, "predicate", n.predicate);
@@ -308,7 +311,7 @@ class Writer {
   template <typename T, typename... Rest>
   void more_fields(std::string_view separator, std::string_view name, const T& value,
                    const Rest&... rest) {
-    if constexpr (std::is_same_v<T, Flag>) {
+    if constexpr (requires { value.set; }) {
       if (value.set) more_fields(separator, name, value.set);
     } else {
       out_ += separator;

@@ -120,7 +120,7 @@ Result<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path, Con
     if (elements.size() == 1) {
       // Only `Expand` makes paths, so the path of a single node takes one of no hops.
       plan = chain(plan, plan::Expand{.from_var = from,
-                                      .to_var = anonymous(),
+                                      .to_var = hidden(),
                                       .direction = ast::Direction::kOut,
                                       .var_length = ast::HopBounds{0, 0},
                                       .path_var = path.name});
@@ -144,7 +144,7 @@ const PlanNode* StatementPlanner::edge_seek(const ast::PathPattern& path, Conjun
   if (uuid == entries.end() || !reads_only(*uuid->value, in_scope)) return nullptr;
 
   plan::EdgeUuidSeek seek{.edge_var = rel.var, .etypes = rel.types, .uuid = uuid->value};
-  if (!seek.edge_var && entries.size() > 1) seek.edge_var = anonymous();
+  if (!seek.edge_var && entries.size() > 1) seek.edge_var = hidden();
   for (const ast::MapEntry& entry : entries) {
     if (&entry != &*uuid) conjuncts.push_back(equality(*seek.edge_var, entry));
   }
@@ -213,10 +213,16 @@ plan::Expand StatementPlanner::hop(std::string_view from, const ast::RelPattern&
                       .etypes = rel.types,
                       .direction = rel.direction,
                       .var_length = rel.var_length};
+  bool has_props = !entries_of(rel.props).empty();
+  const auto in_scope = [&](std::string_view name) { return scope_.contains(name); };
+  if (has_props && rel.var_length && reads_only(*rel.props, in_scope)) {
+    expand.each_var = hidden();
+    expand.each = equalities(expand.each_var, rel.props);
+    has_props = false;
+  }
   expand.to_bound = !bind(expand.to_var);
   const bool one_name = rel.var && rel.var == to.var;
-  const bool has_props = !entries_of(rel.props).empty();
-  if (one_name || (!rel.var && has_props)) expand.edge_var = anonymous();
+  if (one_name || (!rel.var && has_props)) expand.edge_var = hidden();
   expand.edge_bound = expand.edge_var && !bind(*expand.edge_var);
   if (one_name) {
     // A relationship and the node that it leads to are never the same element.
@@ -224,7 +230,12 @@ plan::Expand StatementPlanner::hop(std::string_view from, const ast::RelPattern&
                                          make(ast::Ident{*rel.var})}));
   }
   if (has_props && rel.var_length) {
-    constrain_each(*expand.edge_var, rel.props, conjuncts);
+    // A value that is known only at the end of the path: [r IN rels WHERE r.p = …] = rels
+    const std::string_view one = hidden();
+    const Expr* all = make(ast::Ident{*expand.edge_var});
+    const Expr* matching = make(ast::ListComprehension{
+        .var = one, .source = all, .filter = equalities(one, rel.props), .map = nullptr});
+    conjuncts.push_back(make(ast::Binary{matching, ast::BinOp::kEq, all}));
   } else if (has_props) {
     constrain(*expand.edge_var, rel.props, conjuncts);
   }
@@ -294,16 +305,10 @@ void StatementPlanner::constrain(std::string_view var, const Expr* props, Conjun
   for (const ast::MapEntry& entry : entries_of(props)) conjuncts.push_back(equality(var, entry));
 }
 
-// The properties of every relationship in a list: [r IN rels WHERE r.p = …] = rels
-void StatementPlanner::constrain_each(std::string_view list, const Expr* props,
-                                      Conjuncts& conjuncts) {
-  const std::string_view one = anonymous();
+const Expr* StatementPlanner::equalities(std::string_view var, const Expr* props) {
   std::vector<const Expr*> equalities;
-  for (const ast::MapEntry& entry : entries_of(props)) equalities.push_back(equality(one, entry));
-  const Expr* all = make(ast::Ident{list});
-  const Expr* matching = make(ast::ListComprehension{
-      .var = one, .source = all, .filter = joined(ast::BinOp::kAnd, equalities), .map = nullptr});
-  conjuncts.push_back(make(ast::Binary{matching, ast::BinOp::kEq, all}));
+  for (const ast::MapEntry& entry : entries_of(props)) equalities.push_back(equality(var, entry));
+  return joined(ast::BinOp::kAnd, equalities);
 }
 
 }  // namespace kelbrant::cypher

@@ -15,7 +15,8 @@
 //     only the element that the name holds, and nothing when that is null.
 //   - any other name is new, and replaces whatever a row holds under it.
 //
-// Names that begin with "__anon" belong to elements that the query left unnamed.
+// Names that begin with "__anon" belong to nodes that the query left unnamed. Those that begin with
+// a backquote, which no script can write, are for the plan's own use.
 
 #pragma once
 
@@ -91,6 +92,9 @@ struct Expand {
   ast::Direction direction;
   std::optional<ast::HopBounds> var_length;
   OptionalName path_var;
+  // Of a path, only relationships for which `each` holds under the name `each_var`. Both may lack.
+  std::string_view each_var;
+  const Expr* each;
   bool to_bound;
   bool edge_bound;
   // A later hop of its pattern: it appends to the path in `path_var` instead of starting one.

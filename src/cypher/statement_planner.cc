@@ -267,13 +267,14 @@ const PlanNode* StatementPlanner::project(const PlanNode* input, const ast::With
       aggregates.empty()
           ? make(plan::Project{input, arena_.copy(items), clause.distinct})
           : make(plan::Aggregate{input, arena_.copy(items), arena_.copy(aggregates)});
-  if (clause.where != nullptr) plan = make(plan::Filter{plan, clause.where});
   if (!clause.order_by.empty()) {
     const auto keys =
         aggregates.empty() ? clause.order_by : keys_of_columns(clause.order_by, items, aggregates);
-    return make(with_vector_scan(plan::Sort{plan, keys, clause.limit}));
+    plan = make(with_vector_scan(plan::Sort{plan, keys, clause.limit}));
+  } else if (clause.limit != nullptr) {
+    plan = make(plan::Limit{plan, clause.limit});
   }
-  return clause.limit != nullptr ? make(plan::Limit{plan, clause.limit}) : plan;
+  return clause.where != nullptr ? make(plan::Filter{plan, clause.where}) : plan;
 }
 
 // An aggregation leaves nothing but its columns, so ORDER BY count(*) has to mean the column
@@ -332,5 +333,7 @@ std::string_view StatementPlanner::anonymous() {
   } while (scope_.contains(name));
   return arena_.copy(name);
 }
+
+std::string_view StatementPlanner::hidden() { return arena_.copy(fmt::format("`{}", hidden_++)); }
 
 }  // namespace kelbrant::cypher

@@ -69,8 +69,8 @@ class StatementPlanner {
   Conjuncts split_and(const Expr* predicate) const;
   void constrain(std::string_view var, const ast::NodePattern& node, Conjuncts& conjuncts);
   void constrain(std::string_view var, const Expr* props, Conjuncts& conjuncts);
-  void constrain_each(std::string_view list, const Expr* props, Conjuncts& conjuncts);
   const Expr* equality(std::string_view var, const ast::MapEntry& entry);
+  const Expr* equalities(std::string_view var, const Expr* props);
   const PlanNode* narrowed(const PlanNode* plan, Conjuncts& conjuncts);
   bool is_early_test(const Expr* conjunct);
   const PlanNode* filtered(const PlanNode* input, const Conjuncts& conjuncts);
@@ -88,7 +88,9 @@ class StatementPlanner {
   // Puts the name in scope for a new value.
   void assign(std::string_view name);
   void assign_all(const ast::PathPattern& pattern);
+  // Names for a node that the query leaves unnamed, and for what it does not show.
   std::string_view anonymous();
+  std::string_view hidden();
 
   VectorScans vector_scans_;
   Arena& arena_;
@@ -101,6 +103,7 @@ class StatementPlanner {
   // huge predicates.
   std::unordered_map<const Expr*, std::optional<std::string_view>> tested_;
   uint64_t anonymous_ = 0;
+  uint64_t hidden_ = 0;
 };
 
 // Whether every variable that the expression reads is known.

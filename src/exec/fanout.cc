@@ -1,9 +1,13 @@
 #include "exec/fanout.h"
 
 #include <algorithm>
+#include <initializer_list>
 #include <iterator>
 #include <string>
+#include <string_view>
+#include <unordered_set>
 #include <utility>
+#include <variant>
 
 #include <fmt/core.h>
 
@@ -38,8 +42,9 @@ struct Rows {
     }
   }
 
-  // Each shard has found as many hits as were asked for. The best of them all stay, and come first.
-  Result<> keep_best_hits(const std::stop_token& caller) {
+  // Each shard has found as many hits as were asked for. The best of them all stay, and come first
+  // unless the rows have an order already.
+  Result<> keep_best_hits(bool is_sorted, const std::stop_token& caller) {
     if (hits.empty()) return {};
     constexpr ast::SortKey kBestFirst{.expr = nullptr, .descending = true};
     std::vector<size_t> order = TRY(ordered(hits, {&kBestFirst, 1}, caller));
@@ -49,6 +54,7 @@ struct Rows {
       if (i == 0 || !values_equal(hit[1], hits[order[i - 1]][1])) ++count;
       if (count > *hit[2].as<int64_t>()) order.resize(i);
     }
+    if (is_sorted) std::ranges::sort(order);
     rows = picked(rows, order);
     if (!sort_keys.empty()) sort_keys = picked(sort_keys, order);
     return {};
@@ -161,68 +167,150 @@ Result<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate, std::vec
   return groups;
 }
 
-// Whether the rows depend on the shard. Expressions read only the elements that they are given.
-bool reads_graph(const plan::Node* node) {
-  for (; node; node = input_of(*node)) {
-    if (const auto* chain = plan::as<plan::Chain>(*node)) {
-      if (reads_graph(chain->next)) return true;
-    } else if (const auto* call = plan::as<plan::ProcedureCall>(*node)) {
-      if (is_fulltext_search(*call)) return true;
-    } else if (plan::as<plan::Optional>(*node)) {
-      return true;
-    } else if (!input_of(*node) && !plan::as<plan::Unwind>(*node) && !plan::as<plan::NoOp>(*node)) {
-      return true;
+// Goes through a statement in the order of its clauses, and fails where the rows that they give on
+// each shard are not, together, those that they would give on a single one. Before anything stored
+// is read, every shard has the same rows.
+class ClauseCheck {
+ public:
+  // All clauses up to this one.
+  Result<> check(const plan::Node* last) {
+    std::vector<const plan::Node*> clauses;
+    for (; last; last = input_of(*last)) clauses.push_back(last);
+    for (; !clauses.empty(); clauses.pop_back()) {
+      TRY(std::visit([&](const auto& clause) { return add(clause); }, clauses.back()->node));
+    }
+    return {};
+  }
+
+  // Whether the rows depend on the shard.
+  bool reads_graph() const { return reads_graph_; }
+  // Whether each shard has put its own rows in order.
+  bool is_sorted() const { return is_sorted_; }
+
+ private:
+  // --- Clauses that find elements ---
+
+  Result<> add(const plan::LabelScan& scan) { return begin(scan.var); }
+  Result<> add(const plan::AllNodesScan& scan) { return begin(scan.var); }
+  Result<> add(const plan::RangeIndexScan& scan) { return begin(scan.var); }
+  Result<> add(const plan::CosineScan& scan) { return begin(scan.anchor_var); }
+  Result<> add(const plan::HnswTopK& scan) { return begin(scan.anchor_var); }
+
+  Result<> add(const plan::UuidSeek& seek) {
+    // What a shard has found is found again there: {uuid: n.uuid}
+    const auto* uuid = ast::as<ast::Property>(*seek.uuid);
+    const bool is_known = uuid && uuid->key == "uuid" && is_element(*uuid->object);
+    if (!is_known) return begin(seek.var);
+    elements_.insert(seek.var);
+    return {};
+  }
+
+  Result<> add(const plan::EdgeUuidSeek& seek) {
+    if (!seek.edge_bound && !seek.src_bound && !seek.dst_bound) TRY(begin(seek.edge_var));
+    bind({seek.edge_var, seek.src_var, seek.dst_var});
+    return {};
+  }
+
+  Result<> add(const plan::ProcedureCall& call) {
+    if (!is_fulltext_search(call)) return {};
+    if (call.yields.empty()) bind({"node", "relationship"});
+    for (const ast::YieldItem& item : call.yields) {
+      if (item.field != "score") bind({item.alias.value_or(item.field)});
+    }
+    return begin({});
+  }
+
+  Result<> add(const plan::Expand& hop) {
+    bind({hop.to_var, hop.edge_var, hop.path_var});
+    return {};
+  }
+
+  // --- Clauses around others ---
+
+  Result<> add(const plan::Chain& chain) { return check(chain.next); }
+
+  Result<> add(const plan::Optional& optional) {
+    if (!std::exchange(reads_graph_, true)) {
+      return fail(not_mergeable("no MATCH precedes an OPTIONAL MATCH"));
+    }
+    TRY(check(optional.pattern));
+    // Each shard may have a null.
+    for (const std::string_view name : optional.binds) elements_.erase(name);
+    return {};
+  }
+
+  // --- Clauses that work on all rows ---
+
+  Result<> add(const plan::Aggregate&) {
+    return refuse("a WITH-aggregate precedes the final RETURN");
+  }
+  Result<> add(const plan::Limit&) { return refuse("a WITH has a LIMIT"); }
+  Result<> add(const plan::Sort& sort) {
+    if (sort.top_k) return refuse("a WITH has a LIMIT");
+    is_sorted_ = reads_graph_;
+    return {};
+  }
+
+  Result<> add(const plan::Project& project) {
+    std::vector<std::string_view> elements;
+    for (const plan::ProjectItem& item : project.items) {
+      if (is_element(*item.expr)) elements.push_back(item.name);
+    }
+    if (project.distinct && elements.empty()) {
+      TRY(refuse("a WITH DISTINCT has no column of nodes or relationships"));
+    }
+    for (const plan::ProjectItem& item : project.items) elements_.erase(item.name);
+    elements_.insert(elements.begin(), elements.end());
+    return {};
+  }
+
+  // --- Clauses that work on each row alone ---
+
+  Result<> add(const plan::Unwind& unwind) {
+    const bool gives_elements = is_element(*unwind.expr);
+    elements_.erase(unwind.alias);
+    if (gives_elements) elements_.insert(unwind.alias);
+    return {};
+  }
+
+  template <typename Clause>
+  Result<> add(const Clause&) {
+    return {};
+  }
+
+  Result<> refuse(std::string_view why) const {
+    if (!reads_graph_) return {};
+    return fail(not_mergeable(why));
+  }
+
+  // For a clause that starts from all that the shard has. A second one would miss the rows with
+  // elements of two shards.
+  Result<> begin(ast::OptionalName name) {
+    TRY(refuse("its patterns are not connected"));
+    reads_graph_ = true;
+    bind({name});
+    return {};
+  }
+
+  void bind(std::initializer_list<ast::OptionalName> names) {
+    for (const ast::OptionalName& name : names) {
+      if (name) elements_.insert(*name);
     }
   }
-  return false;
-}
 
-// Whether the expression, over the rows of `input`, always gives elements of the graph: no two
-// shards have the same one.
-bool is_element(const ast::Expr& expr, const plan::Node* input) {
-  const ast::Expr* value = &expr;
-  const auto name = [&]() -> std::optional<std::string_view> {
-    const auto* call = ast::as<ast::FnCall>(*value);
+  // Whether the value is always an element of the graph, or a list or path of some. No two shards
+  // have the same.
+  bool is_element(const ast::Expr& expr) const {
+    const auto* call = ast::as<ast::FnCall>(expr);
     const bool takes_apart = call && (call->name == "nodes" || call->name == "relationships");
-    const auto* variable = ast::as<ast::Ident>(takes_apart ? *call->args.front() : *value);
-    return variable ? std::optional(variable->name) : std::nullopt;
-  };
-  for (; name() && input; input = input_of(*input)) {
-    if (const auto* project = plan::as<plan::Project>(*input)) {
-      const auto item = std::ranges::find(project->items, *name(), &plan::ProjectItem::name);
-      if (item != project->items.end()) value = item->expr;
-    } else if (const auto* unwind = plan::as<plan::Unwind>(*input)) {
-      if (unwind->alias == *name()) value = unwind->expr;
-    } else if (const auto* optional = plan::as<plan::Optional>(*input)) {
-      // Each shard may have a null.
-      if (std::ranges::find(optional->binds, *name()) != optional->binds.end()) return false;
-    }
+    const auto* name = ast::as<ast::Ident>(takes_apart ? *call->args.front() : expr);
+    return name && elements_.contains(name->name);
   }
-  return name().has_value();
-}
 
-// Fails if the rows that this clause gives on each shard are not, together, those that it would
-// give on a single one.
-Result<> check_mergeable(const plan::Node& clause) {
-  if (plan::as<plan::Aggregate>(clause)) {
-    return fail(not_mergeable("a WITH-aggregate precedes the final RETURN"));
-  }
-  if (plan::as<plan::Sort>(clause) || plan::as<plan::Limit>(clause)) {
-    return fail(not_mergeable("a WITH has an ORDER BY or LIMIT"));
-  }
-  const auto* project = plan::as<plan::Project>(clause);
-  if (project && project->distinct &&
-      std::ranges::none_of(project->items, [&](const plan::ProjectItem& item) {
-        return is_element(*item.expr, project->input);
-      })) {
-    return fail(not_mergeable("a WITH DISTINCT has no column of nodes or relationships"));
-  }
-  const auto* optional = plan::as<plan::Optional>(clause);
-  if (optional && !reads_graph(optional->input)) {
-    return fail(not_mergeable("no MATCH precedes an OPTIONAL MATCH"));
-  }
-  return {};
-}
+  bool reads_graph_ = false;
+  bool is_sorted_ = false;
+  std::unordered_set<std::string_view> elements_;  // the names that stand for elements
+};
 
 bool is_distinct_return(const cypher::Plan& plan) {
   const auto* query = std::get_if<ast::Query>(&plan.script().statements().back());
@@ -233,7 +321,9 @@ bool is_distinct_return(const cypher::Plan& plan) {
 }  // namespace
 
 bool reads_graph(const cypher::Plan& plan) {
-  return !plan.statements().empty() && reads_graph(plan.statements().back().root);
+  ClauseCheck clauses;
+  if (!plan.statements().empty()) (void)clauses.check(plan.statements().back().root);
+  return clauses.reads_graph();
 }
 
 Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context) {
@@ -252,13 +342,11 @@ Result<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> s
   const auto* sort = plan::as<plan::Sort>(root);
   const bool has_order = sort || plan::as<plan::Limit>(root);
   const plan::Node& projection = has_order ? *input_of(root) : root;
-
-  // Before anything stored is read, every shard has the same rows.
-  for (const plan::Node* node = input_of(projection); node && reads_graph(node);
-       node = input_of(*node)) {
-    TRY(check_mergeable(*node));
-  }
   const auto* aggregate = plan::as<plan::Aggregate>(projection);
+  const auto* project = plan::as<plan::Project>(projection);
+
+  ClauseCheck clauses;
+  TRY(clauses.check(aggregate || project ? input_of(projection) : &projection));
   if (aggregate && is_distinct_return(plan)) {
     return fail(not_mergeable("RETURN DISTINCT with an aggregate"));
   }
@@ -268,14 +356,16 @@ Result<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> s
 
   Table merged{.columns = std::move(shards.front().table.columns)};
   const std::optional<uint64_t> limit = shards.front().limit;
+  if (limit && !sort && clauses.is_sorted()) {
+    return fail(not_mergeable("a LIMIT follows the ORDER BY of a WITH"));
+  }
   Rows rows(std::move(shards));
   if (aggregate) {
     merged.rows = TRY(merge_groups(*aggregate, std::move(rows.rows), caller));
     merged.row_count = merged.rows.size();
     return merged;
   }
-  TRY(rows.keep_best_hits(caller));
-  const auto* project = plan::as<plan::Project>(projection);
+  TRY(rows.keep_best_hits(clauses.is_sorted(), caller));
   if (project && project->distinct) TRY(rows.remove_duplicates(caller));
   if (sort) TRY(rows.sort(sort->keys, caller));
   if (limit && rows.rows.size() > *limit) rows.rows.resize(*limit);

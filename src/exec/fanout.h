@@ -6,8 +6,10 @@
 //   Table answer = TRY(merge_fanout(*plan, std::move(answers)));
 //
 // DISTINCT, ORDER BY, LIMIT and aggregates of the last RETURN hold for all shards together. What
-// cannot be merged from the answers of each shard is an error: some aggregates, such as avg(), and
-// what would hold for each shard alone, such as the LIMIT of a WITH.
+// cannot be merged from the answers of each shard is an error: some aggregates, such as avg(), what
+// would hold for each shard alone, such as the LIMIT of a WITH, and patterns that are not
+// connected, as their elements may lie on different shards. After the ORDER BY of a WITH, the rows
+// come shard by shard.
 
 #pragma once
 

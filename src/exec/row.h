@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <optional>
 #include <string_view>
@@ -45,12 +46,28 @@ class Slots {
  public:
   // The slot of the name in the clause that is being built; nothing if the name is not in scope.
   std::optional<Slot> find(std::string_view name) const {
-    const auto found = slots_.find(name);
-    return found == slots_.end() ? std::nullopt : std::optional(found->second);
+    const auto found = names_.find(name);
+    return found == names_.end() ? std::nullopt : std::optional(found->second.slot);
+  }
+
+  // Those of all names that a script can write, in the order in which the names came up.
+  std::vector<Slot> all() const {
+    std::vector<Meaning> meanings;
+    for (const auto& [name, meaning] : names_) {
+      if (!name.starts_with('`')) meanings.push_back(meaning);
+    }
+    std::ranges::sort(meanings, {}, &Meaning::first);
+    std::vector<Slot> slots;
+    for (const Meaning& meaning : meanings) slots.push_back(meaning.slot);
+    return slots;
   }
 
   // A new slot, which the name stands for from now on. The name's text outlives this object.
-  Slot bind(std::string_view name) { return slots_[name] = add(); }
+  Slot bind(std::string_view name) {
+    const Slot slot = add();
+    restore(name, slot);
+    return slot;
+  }
 
   // A slot that no expression can name.
   Slot add() { return count_++; }
@@ -58,20 +75,25 @@ class Slots {
   // From now on the name stands for `slot` again, or for nothing.
   void restore(std::string_view name, std::optional<Slot> slot) {
     if (slot) {
-      slots_[name] = *slot;
+      names_.try_emplace(name, Meaning{.first = *slot}).first->second.slot = *slot;
     } else {
-      slots_.erase(name);
+      names_.erase(name);
     }
   }
 
   // After an aggregation, only the names that it binds itself are in scope.
-  void forget_names() { slots_.clear(); }
+  void forget_names() { names_.clear(); }
 
   uint32_t count() const { return count_; }
   Row new_row() const { return Row(count_); }
 
  private:
-  std::unordered_map<std::string_view, Slot> slots_;
+  struct Meaning {
+    Slot first;  // that the name stood for
+    Slot slot = 0;
+  };
+
+  std::unordered_map<std::string_view, Meaning> names_;
   uint32_t count_ = 0;
 };
 

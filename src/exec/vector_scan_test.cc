@@ -109,7 +109,7 @@ TEST_F(VectorScanTest, PassesOverWhatCannotBeCompared) {
     EXPECT_EQ(run(kQuery, scans), "e | score\n(n0) | 1.0\n(n1) | 0.0\n(n4) | 0.0");
   }
   params.insert_or_assign("k", Value("ten"));
-  EXPECT_EQ(run(kQuery, VectorScans::kExact), "type error: LIMIT expects an integer");
+  EXPECT_EQ(run(kQuery, VectorScans::kExact), "type error: vector LIMIT expects an integer");
 }
 
 }  // namespace

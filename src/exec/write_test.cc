@@ -23,7 +23,8 @@ TEST(Documentation, TheExamplesGiveWhatIsPrintedUnderThem) {
   check_text_cases("docs/cypher.md", [&](std::string_view script) -> std::string {
     const Result<ExecOutcome> outcome = engine->execute(script);
     if (!outcome) return outcome.error().message();
-    return outcome->columns.empty() ? "done" : shown(Table{outcome->columns, outcome->rows});
+    const std::string answer = shown(Table{outcome->columns, outcome->rows});
+    return answer.empty() ? "done" : answer;
   });
 }
 
@@ -53,7 +54,7 @@ storage::ShardRows graph_rows(const Engine& engine) {
   return rows;
 }
 
-// A statement on one or two of a handful of elements, all of which were created at the same time.
+// A statement on one or two of a handful of elements.
 std::string random_statement(Random& random) {
   const char a = static_cast<char>('a' + random.below(4));
   const char b = static_cast<char>('a' + random.below(4));
@@ -61,11 +62,9 @@ std::string random_statement(Random& random) {
   const uint64_t x = random.below(100);
   switch (random.below(12)) {
     case 0:
-      return fmt::format("CREATE (n:Entity {{uuid: ${}, created_at: 1, name: 'Name {}', x: {}}})",
-                         a, x, x);
+      return fmt::format("CREATE (n:Entity {{uuid: ${}, name: 'Name {}', x: {}}})", a, x, x);
     case 1:
-      return fmt::format("MERGE (n:Saga {{uuid: ${}, created_at: 1}}) SET n.x = {}, n:Entity", a,
-                         x);
+      return fmt::format("MERGE (n:Saga {{uuid: ${}}}) SET n.x = {}, n:Entity", a, x);
     case 2:
       return fmt::format("MATCH (n {{uuid: ${}}}) SET n.x = n.x + {}", a, x);
     case 3:
@@ -83,15 +82,12 @@ std::string random_statement(Random& random) {
           "MATCH (n {{uuid: ${}}}) CALL db.create.setNodeVectorProperty(n, 'name_embedding', [{}])",
           a, x);
     case 9:
-      return fmt::format(
-          "CREATE (a {{uuid: ${}, created_at: 1}})<-[r:R {{uuid: ${}, created_at: 1, x: {}}}]-"
-          "(b {{uuid: ${}, created_at: 1}})",
-          a, r, x, b);
+      return fmt::format("CREATE (a {{uuid: ${}}})<-[r:R {{uuid: ${}, x: {}}}]-(b {{uuid: ${}}})",
+                         a, r, x, b);
     default:
       return fmt::format(
-          "MATCH (a {{uuid: ${}}}) MATCH (b {{uuid: ${}}}) "
-          "MERGE (a)-[r:R {{uuid: ${}, created_at: 1}}]->(b)",
-          a, b, r);
+          "MATCH (a {{uuid: ${}}}) MATCH (b {{uuid: ${}}}) MERGE (a)-[r:R {{uuid: ${}}}]->(b)", a,
+          b, r);
   }
 }
 

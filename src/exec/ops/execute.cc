@@ -49,6 +49,7 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
   Table table{.columns = output_columns(root)};
   std::vector<Slot> columns;
   for (const std::string& column : table.columns) columns.push_back(*slots.find(column));
+  if (columns.empty() && !writes) columns = slots.all();
   const std::vector<Slot> hits = partial ? hit_slots(root, slots) : std::vector<Slot>();
   std::vector<Slot> read = columns;
   read.insert(read.end(), hits.begin(), hits.end());
@@ -105,9 +106,8 @@ Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContex
   }
   PartialTable partial;
   partial.table = TRY(run(root, context, nullptr, &partial));
-  if (const cypher::ast::Expr* count = sort ? sort->top_k : limit ? limit->count : nullptr) {
-    partial.limit = TRY(row_limit(*count, Below::kReads, context));
-  }
+  if (limit) partial.limit = TRY(row_limit(*limit->count, Below::kReads, context));
+  if (sort && sort->top_k) partial.limit = TRY(top_k(*sort->top_k, Below::kReads, context));
   return partial;
 }
 

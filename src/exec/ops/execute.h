@@ -14,7 +14,8 @@ namespace kelbrant::exec {
 
 // The answer to a statement.
 struct Table {
-  // A statement that ends without a RETURN has no columns, and its rows are only counted.
+  // None if the statement ends without a RETURN. If it reads, its rows then have all that it has
+  // bound; if it writes, they are only counted.
   std::vector<std::string> columns;
   std::vector<Row> rows;
   uint64_t row_count = 0;

@@ -6,6 +6,7 @@
 #include <unordered_map>
 #include <utility>
 
+#include "exec/eval/expression.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
 #include "exec/ops/binding.h"
@@ -108,13 +109,13 @@ Result<Hop> load_hop(ExecContext& context, const Neighbor& neighbor, cypher::ast
   return Hop{std::move(edge), std::move(node)};
 }
 
-// What both operators share: the names around a hop. They are bound from left to right, and the
-// path that a hop extends is that of the hop before it.
+// What both operators share: the names around a hop. The path that a hop extends is that of the hop
+// before it.
 struct HopNames {
   HopNames(const plan::Expand& expand, Slots& slots)
       : from(expand.from_var, true, slots),
-        edge(expand.edge_var, expand.edge_bound, slots),
         to(expand.to_var, expand.to_bound, slots),
+        edge(expand.edge_var, expand.edge_bound, slots),
         path_before(expand.extends_path ? slots.find(*expand.path_var) : std::nullopt),
         path(expand.path_var, false, slots) {}
 
@@ -125,8 +126,8 @@ struct HopNames {
   }
 
   Binding from;
-  Binding edge;
   Binding to;
+  Binding edge;
   std::optional<Slot> path_before;
   Binding path;
 };
@@ -186,7 +187,11 @@ class VarLenExpandOp final : public Operator {
       : expand_(expand),
         names_(expand, slots),
         min_(expand.var_length->min.value_or(1)),
-        max_(expand.var_length->max.value_or(std::numeric_limits<uint64_t>::max())) {}
+        max_(expand.var_length->max.value_or(std::numeric_limits<uint64_t>::max())) {
+    if (!expand.each) return;
+    each_slot_ = slots.bind(expand.each_var);
+    each_ = compile(*expand.each, slots);
+  }
 
   void restart() override {
     has_started_ = false;
@@ -200,7 +205,8 @@ class VarLenExpandOp final : public Operator {
     if (!std::exchange(has_started_, true)) TRY(start(row));
     while (true) {
       // A path is extended only when more rows than itself are asked for.
-      if (const auto path = std::exchange(to_extend_, std::nullopt)) TRY(extend(context, *path));
+      if (const auto path = std::exchange(to_extend_, std::nullopt))
+        TRY(extend(context, row, *path));
       if (queue_.empty()) return false;
       to_extend_ = std::move(queue_.front());
       queue_.pop_front();
@@ -225,10 +231,10 @@ class VarLenExpandOp final : public Operator {
   // How many hops of the path this operator has added.
   size_t depth_of(const Path& path) const { return path.length() - start_length_; }
 
-  Result<> extend(ExecContext& context, const Path& path) {
+  Result<> extend(ExecContext& context, Row& row, const Path& path) {
     const size_t depth = depth_of(path);
     if (depth >= max_) return {};
-    for (const Hop& hop : *TRY(hops_of(context, path.end()->uuid))) {
+    for (const Hop& hop : *TRY(hops_of(context, row, path.end()->uuid))) {
       TRY(context.check_wanted());
       if (path.has_edge(hop.edge->uuid, depth)) continue;
       if (++paths_ > kMaxPaths) {
@@ -241,7 +247,7 @@ class VarLenExpandOp final : public Operator {
   }
 
   // Cached, because many paths pass through the same nodes.
-  Result<const std::vector<Hop>*> hops_of(ExecContext& context, const Uuid16& node) {
+  Result<const std::vector<Hop>*> hops_of(ExecContext& context, Row& row, const Uuid16& node) {
     const auto [known, is_new] = hops_.try_emplace(node);
     if (is_new) {
       for (const Neighbor& neighbor :
@@ -249,6 +255,10 @@ class VarLenExpandOp final : public Operator {
         TRY(context.check_wanted());
         Hop hop = TRY(load_hop(context, neighbor, expand_.etypes));
         if (!hop.edge) continue;
+        if (each_) {
+          row[each_slot_] = RuntimeValue(hop.edge);
+          if (!TRY(holds(*each_, row, context))) continue;
+        }
         TRY(kept_.add(context.memory, memory_of(hop.edge) + memory_of(hop.node)));
         known->second.push_back(std::move(hop));
       }
@@ -276,6 +286,8 @@ class VarLenExpandOp final : public Operator {
   const HopNames names_;
   const uint64_t min_;
   const uint64_t max_;
+  ExpressionPtr each_;  // null: any relationship will do
+  Slot each_slot_ = 0;
 
   bool has_started_ = false;
   std::optional<EdgeTypes> etypes_;

@@ -69,5 +69,9 @@ OperatorPtr make(const plan::Aggregate& aggregate, OperatorPtr input, Slots& slo
 
 // How many rows a LIMIT lets through.
 Result<uint64_t> row_limit(const cypher::ast::Expr& count, Below below, ExecContext& context);
+// The same behind an ORDER BY. There, if nothing writes, all rows stay when the count is no
+// integer.
+Result<std::optional<uint64_t>> top_k(const cypher::ast::Expr& count, Below below,
+                                      ExecContext& context);
 
 }  // namespace kelbrant::exec

@@ -333,4 +333,11 @@ Result<uint64_t> row_limit(const cypher::ast::Expr& count, Below below, ExecCont
   return *number;
 }
 
+Result<std::optional<uint64_t>> top_k(const cypher::ast::Expr& count, Below below,
+                                      ExecContext& context) {
+  const bool is_number = TRY(eval_constant(count, context)).as<int64_t>();
+  if (below == Below::kReads && !is_number) return std::nullopt;
+  return TRY(row_limit(count, below, context));
+}
+
 }  // namespace kelbrant::exec

@@ -78,7 +78,7 @@ class SortOp final : public Operator {
   static constexpr size_t kMinTail = 1024;
 
   Result<> sort_input(ExecContext& context, Row& row) {
-    if (top_k_) limit_ = TRY(row_limit(*top_k_, below_, context));
+    if (top_k_) limit_ = TRY(top_k(*top_k_, below_, context));
     sorted_ = 0;
     while (TRY(input_->next(context, row))) {
       TRY(eval_columns(columns_, row, context, row_memory_));

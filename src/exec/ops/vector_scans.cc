@@ -48,7 +48,10 @@ class VectorScan {
 
   Result<uint64_t> limit(ExecContext& context) const {
     if (!limit_) return std::numeric_limits<uint64_t>::max();
-    return TRY(row_limit(*limit_, Below::kReads, context));
+    const RuntimeValue count = TRY(eval_constant(*limit_, context));
+    const auto* number = count.as<int64_t>();
+    if (!number) return fail(type_error("vector LIMIT expects an integer"));
+    return std::max<int64_t>(*number, 0);
   }
 
   // The element, unless the caller may not see it or the pattern asks for others; then null.

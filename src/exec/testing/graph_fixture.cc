@@ -68,7 +68,7 @@ std::string shown(const RuntimeValue& value) {
 std::string shown(const Table& table) {
   std::string text = joined(table.columns, " | ", [](const std::string& name) { return name; });
   for (const Row& row : table.rows) {
-    text += '\n';
+    if (!text.empty()) text += '\n';
     text += joined(row, " | ", [](const RuntimeValue& value) { return shown(value); });
   }
   return text;

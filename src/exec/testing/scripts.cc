@@ -22,7 +22,8 @@ std::string answer(Engine& engine, std::string_view script, const ScriptOptions&
   static const Params params = letters();
   const Result<ExecOutcome> outcome = engine.execute(script, params, options);
   if (!outcome) return outcome.error().message();
-  if (!outcome->columns.empty()) return shown(Table{outcome->columns, outcome->rows});
+  const std::string answer = shown(Table{outcome->columns, outcome->rows});
+  if (!answer.empty()) return answer;
   if (!outcome->summary) return "nothing";
   const StatementSummary& last = outcome->summary->statements.back();
   return fmt::format("{} rows, {} created, {} batches{}", last.rows_affected,

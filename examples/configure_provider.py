@@ -40,6 +40,8 @@ def patiently(call, **fields):
             reason = error.details()
             passing = error.code() in (grpc.StatusCode.UNAVAILABLE,
                                        grpc.StatusCode.FAILED_PRECONDITION)
+            # During an election a change may be stored or not. These may well come twice.
+            passing |= reason.startswith("propose failed")
         if not passing or time.monotonic() > deadline:
             raise SystemExit(f"Refused: {reason}")
         time.sleep(0.1)

@@ -547,16 +547,15 @@ class Turns:
         for session, text in self.kept.items():
             assert self.read(session) == text, session
 
-    def statuses(self):
-        """How each turn is answered."""
+    def expect_some_lost(self):
+        """Reading them is an error. The node may end meanwhile, and then answers nothing more."""
         statuses = set()
         for session, text in self.kept.items():
             try:
                 assert self.read(session) == text, session
-                statuses.add(grpc.StatusCode.OK)
             except grpc.RpcError as error:
                 statuses.add(error.code())
-        return statuses
+        expect(statuses - {grpc.StatusCode.UNAVAILABLE}, {grpc.StatusCode.INTERNAL})
 
 
 def damage(pattern):
@@ -579,7 +578,7 @@ def a_lone_node_makes_a_damaged_store_anew():
         turns = Turns(node.call)
         turns.fill_tables("data/data-1")
         damage("data/data-1/cf-session_buffer/*.vlog")
-        expect(turns.statuses(), {grpc.StatusCode.OK, grpc.StatusCode.UNAVAILABLE})
+        turns.expect_some_lost()
         expect_end(node)
         eventually(lambda: "data/data-1 is whole again" in node.output())
         turns.expect_all()
@@ -642,14 +641,14 @@ def a_damaged_store_is_kept_if_nothing_can_replace_it():
         turns.expect_all()
         turns.add()
         damage("data/data-1/cf-session_buffer/*.vlog")
-        turns.statuses()
+        turns.expect_some_lost()
         expect_end(node)
         eventually(lambda: "data/data-1 is whole again" in node.output())
         turns.expect_all()
 
         damage("data/data-1/cf-session_buffer/*.vlog")
         damage(image)
-        expect(turns.statuses(), {grpc.StatusCode.OK, grpc.StatusCode.UNAVAILABLE})
+        turns.expect_some_lost()
         expect_end(node)
         assert "cannot be made anew" in node.output()
 
@@ -659,7 +658,7 @@ def a_damaged_store_is_kept_if_nothing_can_replace_it():
         node.start()
         for _ in range(2):
             said = node.output().count("HEARTBEAT")
-            expect(turns.statuses(), {grpc.StatusCode.OK, grpc.StatusCode.UNAVAILABLE})
+            turns.expect_some_lost()
             eventually(lambda: node.output().count("HEARTBEAT") > said)
         assert node.is_running()
 
@@ -673,7 +672,7 @@ def a_bad_block_of_a_leader_costs_a_cluster_nothing():
             node.client.GetSessionBuffer, group_id="g", session_id="0"))
         eventually(lambda: glob.glob(f"{leader.data_dir}/data-1/cf-session_buffer/*.vlog"))
         damage(f"{leader.data_dir}/data-1/cf-session_buffer/*.vlog")
-        turns.expect_all()
+        eventually(lambda: accepts(turns.expect_all))  # from another leader, as this one ends
         expect_end(leader)
         turns.add()
         eventually(lambda: "data-1 is whole again" in leader.output())

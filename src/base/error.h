@@ -35,7 +35,8 @@ class Error {
     kModel,    // a language model failed
 
     // This node cannot do it now.
-    kUnavailable,  // its disk failed, or it knows no leader
+    kStorage,      // its disk or its key-value engine failed
+    kUnavailable,  // it knows no leader, or its store is being made anew
     kNotLeader,    // another node leads the shard
   };
 
@@ -71,7 +72,7 @@ class Error {
   std::string_view answer() const { return answer_.empty() ? message_ : answer_; }
 
   // Whether the request is without fault, and the shard's next leader may well carry it out.
-  bool is_of_node() const { return code_ >= kUnavailable; }
+  bool is_of_node() const { return code_ >= kStorage; }
 
  private:
   Code code_;

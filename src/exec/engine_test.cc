@@ -87,7 +87,7 @@ TEST(Engine, TakesNoDirectoryTwice) {
   const TempDir dir;
   const auto engine = must(Engine::open(dir.path()));
   EXPECT_EQ(must(FileSystem::real().list(dir.path())).size(), 2);
-  EXPECT_EQ(Engine::open(dir.path()).error().code(), Error::kUnavailable);
+  EXPECT_EQ(Engine::open(dir.path()).error().code(), Error::kStorage);
 }
 
 // --- Scripts ---

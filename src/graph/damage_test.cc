@@ -105,7 +105,7 @@ TEST_F(Damage, AnExpansionFailsWhicheverOfItsBlocksIsHit) {
       flip_and_reopen(family, offset);
       const auto neighbors = in_txn(expand_out, hub, std::nullopt, std::stop_token());
       ASSERT_FALSE(neighbors) << offset;
-      EXPECT_EQ(neighbors.error().code(), Error::kUnavailable);
+      EXPECT_EQ(neighbors.error().code(), Error::kStorage);
       flip_and_reopen(family, offset);
     }
   }

@@ -16,10 +16,10 @@ edge::Result<> catch_up(const MetaGroup* group) {
 }
 
 edge::Result<pb::MetaReply> propose(const MetaGroup& group, std::string_view context,
-                                    const pb::MetaCommand& command) {
+                                    const pb::MetaCommand& command, edge::StatusCode unclear) {
   auto reply = group.proposer->propose_with_reply(command);
-  if (!reply) return fail(edge::unavailable(fmt::format("{}: {}", context, reply.error().text)));
-  return std::move(*reply);
+  if (reply) return std::move(*reply);
+  return fail(edge::Status(unclear, fmt::format("{}: {}", context, reply.error().text)));
 }
 
 }  // namespace kelbrant::meta

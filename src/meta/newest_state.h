@@ -18,10 +18,12 @@ namespace kelbrant::meta {
 edge::Result<> catch_up(const MetaGroup* group);
 
 // Returns once the command is applied, also to this node's replica. The reply tells whether the
-// cluster refused it. UNAVAILABLE if it may not have been committed; the text begins with
-// `context`.
+// cluster refused it. If that is not known, it may have been committed or not: the call ends with
+// `unclear`, and a text that begins with `context`. Clients repeat by themselves what was
+// UNAVAILABLE, so that is only for commands which may well come twice.
 edge::Result<pb::MetaReply> propose(const MetaGroup& group, std::string_view context,
-                                    const pb::MetaCommand& command);
+                                    const pb::MetaCommand& command,
+                                    edge::StatusCode unclear = edge::StatusCode::kInternal);
 
 // `attempt` reads the newest state and proposes a command that holds only for the version that it
 // has read. If another change comes first (ABORTED), it runs again, five times in all. A client

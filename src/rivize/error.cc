@@ -50,7 +50,7 @@ std::string Error::message() const {
 
 Error::operator kelbrant::Error() const {
   using Above = kelbrant::Error;
-  return {kind_ == Kind::kConflict ? Above::kAborted : Above::kUnavailable, message()};
+  return {kind_ == Kind::kConflict ? Above::kAborted : Above::kStorage, message()};
 }
 
 }  // namespace kelbrant::rivize

@@ -14,6 +14,7 @@ StatusCode code_for(Error::Code code) {
     case Error::kRejected:
     case Error::kDamaged:
     case Error::kModel:
+    case Error::kStorage:
       return StatusCode::kInternal;
     case Error::kInvalidArgument:
       return StatusCode::kInvalidArgument;

@@ -28,7 +28,7 @@ class IoError {
   int code() const { return code_; }
   bool is_not_found() const;
   const std::string& message() const { return message_; }
-  operator Error() const { return {Error::kUnavailable, message_}; }
+  operator Error() const { return {Error::kStorage, message_}; }
 
  private:
   IoError(int code, std::string message) : code_(code), message_(std::move(message)) {}

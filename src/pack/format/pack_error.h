@@ -119,7 +119,7 @@ class PackError {
   const Bytes& local_id() const { return local_id_; }
 
   operator Error() const {
-    return {kind_ == kIo ? Error::kUnavailable : Error::kInvalidArgument, message_};
+    return {kind_ == kIo ? Error::kStorage : Error::kInvalidArgument, message_};
   }
 
  private:

@@ -67,7 +67,8 @@ class ClusterPolicy {
       return fail(edge::failed_precondition(
           fmt::format("no live meta group on this node to record the {}", name)));
     }
-    return meta::propose(*meta_, fmt::format("meta {} proposal failed", name), command);
+    return meta::propose(*meta_, fmt::format("meta {} proposal failed", name), command,
+                         edge::StatusCode::kUnavailable);
   }
 
   const std::shared_ptr<const meta::MetaGroup> meta_;  // null without a cluster

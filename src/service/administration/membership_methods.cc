@@ -50,9 +50,8 @@ class Membership {
       }
       node.build = known->build;
     }
-    const pb::MetaReply reply =
-        TRY(meta::propose(*meta_, "registering the joining node failed",
-                          pb::MetaCommand::register_node({std::move(node)})));
+    const pb::MetaReply reply = TRY(propose("registering the joining node failed",
+                                            pb::MetaCommand::register_node({std::move(node)})));
     const pb::Ack* const ack = reply.reply.ack();
     return pb::JoinClusterResponse{.epoch = ack ? ack->epoch : 0};
   }
@@ -79,14 +78,14 @@ class Membership {
     });
     for (const pb::DesiredLeader& leader : leaders) {
       if (successor == nodes.end() || leader.node_id != request.node_id) continue;
-      TRY(meta::propose(*meta_, "re-pointing desired leadership failed",
-                        pb::MetaCommand::set_desired_leader(
-                            {.desired = pb::DesiredLeader{.shard_id = leader.shard_id,
-                                                          .node_id = successor->node_id}})));
+      TRY(propose("re-pointing desired leadership failed",
+                  pb::MetaCommand::set_desired_leader(
+                      {.desired = pb::DesiredLeader{.shard_id = leader.shard_id,
+                                                    .node_id = successor->node_id}})));
     }
     leaving->status = pb::NodeStatus::kDraining;
-    TRY(meta::propose(*meta_, "marking the leaving node draining failed",
-                      pb::MetaCommand::register_node({.node = std::move(*leaving)})));
+    TRY(propose("marking the leaving node draining failed",
+                pb::MetaCommand::register_node({.node = std::move(*leaving)})));
     return pb::LeaveClusterResponse();
   }
 
@@ -94,6 +93,11 @@ class Membership {
   // A node reports its build once it has come up.
   static bool is_at_work(const pb::NodeInfo& node) {
     return node.status == pb::NodeStatus::kUp && !node.build.empty();
+  }
+
+  edge::Result<pb::MetaReply> propose(std::string_view context,
+                                      const pb::MetaCommand& command) const {
+    return meta::propose(*meta_, context, command, edge::StatusCode::kUnavailable);
   }
 
   edge::Result<std::vector<pb::NodeInfo>> read_directory() const {

@@ -77,7 +77,7 @@ TEST(Providers, ChangeFromTheVersionThatTheCallerKnows) {
   EXPECT_EQ(refusal(remove(7)), "ABORTED: stale base_version; the current config version is 1");
   EXPECT_EQ(must(remove(1)).version, 2);
   node.meta.fail_with("no leader");
-  EXPECT_EQ(refusal(remove(0)), "UNAVAILABLE: propose failed: no leader");
+  EXPECT_EQ(refusal(remove(0)), "INTERNAL: propose failed: no leader");
 }
 
 TEST(Providers, KeepTheirKeysSealed) {

@@ -92,7 +92,7 @@ TEST_F(SettingsTest, SayWhyTheyDoNotChange) {
             "INVALID_ARGUMENT: debug_log.max_events must be >= 100, got 99");
   group.fail_with("no leader");
   EXPECT_EQ(refusal("debug_log.max_events", "100"),
-            "UNAVAILABLE: propose SetSetting failed: no leader");
+            "INTERNAL: propose SetSetting failed: no leader");
 }
 
 }  // namespace

@@ -260,7 +260,7 @@ TEST_F(SnapshotTest, ReportsEveryFailureOfTheDisk) {
   disk.fail_once(FaultFileSystem::on(FileOp::kRead));
   EXPECT_EQ(error_text(import_shard_streaming(*target_, 1, *file)), io_error);
   target_disk_.fail_always(FaultFileSystem::on(FileOp::kWrite));
-  EXPECT_EQ(import_shard_streaming(*target_, 1, *file).error().code(), Error::kUnavailable);
+  EXPECT_EQ(import_shard_streaming(*target_, 1, *file).error().code(), Error::kStorage);
 
   source_.reopen();
   source_disk_.fail_always(FaultFileSystem::on(FileOp::kRead));

@@ -1,10 +1,11 @@
 """Plain `serve`: alone, and as three nodes of which any may die."""
 
 import contextlib
+import os
 
 import grpc
 
-from harness import Cluster, Node, check, eventually, expect
+from harness import Cluster, Node, accepts, check, eventually, expect, group_on
 
 
 @check
@@ -32,6 +33,23 @@ def any_of_three_nodes_may_die():
             goals = cluster.call("ListGoals", repeatable=True, group_id=group).goals
             expect(sorted(goal.title for goal in goals),
                    ["start", "without 0", "without 1", "without 2"])
+
+
+@check
+def all_nodes_take_what_one_has_accepted():
+    cluster = Cluster(3)
+    first, *others = cluster.nodes
+    for node in others:
+        node.environment["KELBRANT_RAFT_MAX_MSG_MB"] = "4"
+    with cluster:
+        def is_stored():
+            text = os.urandom(3 << 20).hex().encode()
+            pieces = [{"data": text[at:at + (1 << 20)]} for at in range(0, len(text), 1 << 20)]
+            return accepts(lambda: first.client.AddDocument({"header": {"group_id": "g"}}, *pieces))
+
+        eventually(is_stored)  # some belong to a shard that this node leads
+        for shard in 1, 2, 3:
+            cluster.call("AddEpisode", group_id=group_on(shard, 3), session_id="s", content=b"hello")
 
 
 @check

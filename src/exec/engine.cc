@@ -43,9 +43,8 @@ pb::WriteOrigin origin_of(CommitMode mode) {
   return pb::WriteOrigin::kNormal;
 }
 
-// The leader would refuse a larger batch, and with it all that are proposed behind it.
 Result<> check_size(const pb::EffectsBatch& batch) {
-  if (raft::fits_a_message(wire::encoded_size(batch))) return {};
+  if (raft::fits_a_message(wire::encoded_size(batch), raft::max_raft_message_bytes())) return {};
   return fail(graph::too_large_write());
 }
 
@@ -160,7 +159,10 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
     WriteGate::ScriptHold hold(gate_, groups.empty() ? options.request.group_id : groups.front());
     const uint64_t term = TRY(catch_up_to_write());
     before = status().applied();
-    const auto preflight = [this](const auto& batch) { return preflight_ungated(batch); };
+    const auto preflight = [this](const auto& batch) -> Result<> {
+      TRY(check_size(batch));
+      return preflight_ungated(batch);
+    };
     const auto propose = [this, term](const pb::EffectsBatch& batch) {
       return std::move(this->propose({&batch, 1}, term).front());
     };
@@ -316,7 +318,6 @@ Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin
 }
 
 Result<> Engine::preflight_ungated(const pb::EffectsBatch& batch) const {
-  TRY(check_size(batch));
   return shard_.machine->preflight(store(), shard(), batch, pb::WriteOrigin::kNormal,
                                    graph::Callers::kMany);
 }

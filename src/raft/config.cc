@@ -25,20 +25,21 @@ core::Config driver_config(NodeId node) {
       std::max(ticks_of("raft.election.max_ms"), config.election_min_ticks + 1);
   // Never longer than by default: so nodes may get a longer timeout one after the other.
   config.lease_ticks = std::min(config.lease_ticks, config.election_min_ticks);
-  // Otherwise, with the smallest `raft.max_message_mb`, peers would refuse a full append.
-  config.max_append_bytes =
-      std::min(config.max_append_bytes, max_raft_message_bytes() - kMessageOverhead);
   return config;
 }
 
 uint64_t max_raft_message_bytes() {
-  constexpr uint64_t kLargest = std::numeric_limits<uint64_t>::max();
-  const uint64_t mebibytes = settings::startup_number("raft.max_message_mb");
-  return mebibytes > kLargest >> 20 ? kLargest : mebibytes << 20;
+  return std::min(settings::startup_number("raft.max_message_mb"), kMaxMessageBytes >> 20) << 20;
 }
 
 bool fits_a_message(uint64_t command_bytes, uint64_t max_message_bytes) {
   return command_bytes + Entry::kOverhead + kMessageOverhead <= max_message_bytes;
+}
+
+std::chrono::seconds delivery_timeout(const core::Message& message) {
+  constexpr std::chrono::seconds kUsual{5}, kSnapshot{180};
+  if (message.type == core::MessageType::kSnapshot) return kSnapshot;
+  return kUsual + std::chrono::seconds(core::total_size(message.entries) >> 20);
 }
 
 std::chrono::duration<uint64_t> fetch_timeout(uint64_t bytes) {

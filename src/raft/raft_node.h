@@ -47,7 +47,7 @@ struct GroupParts {
   std::shared_ptr<SnapshotFetcher> fetcher = std::make_shared<NoSnapshotFetcher>();
 
   core::Config config = driver_config(node);
-  uint64_t max_message_bytes = max_raft_message_bytes();
+  uint64_t max_message_bytes = kMaxMessageBytes;
 };
 
 class RaftNode {

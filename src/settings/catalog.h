@@ -130,7 +130,7 @@ inline constexpr SettingDef kSettings[] = {
      "shortly after, so that a node that loses its power may lose what it confirmed last. Other "
      "nodes give it back; a node alone has lost it."},
     {"raft.max_message_mb", "16", Given{.env_var = "KELBRANT_RAFT_MAX_MSG_MB", .min = 1},
-     "The largest message between nodes, in MiB; the same on all nodes."},
+     "How much a caller may write at once, in MiB; 256 at most."},
     {"raft.snapshot_fetch_timeout_secs", "300",
      Given{.env_var = "KELBRANT_RAFT_SNAPSHOT_FETCH_TIMEOUT_S", .min = 1},
      "How long the transfer of one snapshot may take, beyond a second for each MiB."},

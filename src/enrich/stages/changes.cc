@@ -5,7 +5,6 @@
 #include <utility>
 
 #include "base/log.h"
-#include "graph/apply/batch.h"
 #include "graph/builtins/names.h"
 #include "graph/identity.h"
 #include "graph/records.h"
@@ -140,7 +139,7 @@ Result<> GraphChanges::put_vector(uint8_t kind, const Uuid16& element,
   constexpr size_t kUuidAndLengths = 32;
   const size_t size = vector.size_bytes() + kUuidAndLengths;
   // The other half is for records.
-  if (vector_bytes_ + size > std::min(raft::max_raft_message_bytes(), graph::kMaxBatchSize) / 2) {
+  if (vector_bytes_ + size > raft::max_raft_message_bytes() / 2) {
     ++vectors_left_out_;
     return {};
   }

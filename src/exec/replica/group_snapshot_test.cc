@@ -4,7 +4,6 @@
 #include <thread>
 
 #include "base/testing/child_process.h"
-#include "base/testing/scoped_env.h"
 #include "exec/replica/testing/test_group.h"
 #include "raft/codec.h"
 #include "storage/key.h"
@@ -146,18 +145,6 @@ TEST(GroupSnapshot, ALogThatWasStartedAnewGetsAnImageAtOnce) {
   group.change(ChangeKind::kAddLearner, 1);
   group.write("b");
   EXPECT_THAT(group.converge(), ElementsAre("a", "b"));
-}
-
-TEST(GroupSnapshot, ACommandThatFitsNoMessageReachesALaterMemberInAnImage) {
-  TestGroup group;
-  group.start(0, kLoneVoter);
-  group.write(std::string(1 << 20, 'x'));
-  group.stop(0);
-  const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", "1");
-  group.network().set_filter([](Message& sent) { return raft::encode(sent).size() <= 1 << 20; });
-  for (const NodeId id : {0, 1}) group.start(id, kLoneVoter);
-  group.change(ChangeKind::kAddLearner, 1);
-  EXPECT_EQ(group.converge().size(), 1);
 }
 
 TEST(GroupSnapshot, ALeaderAnswersWritesWhileItsImageIsWritten) {

@@ -86,7 +86,6 @@ Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t sh
 Result<> StateMachine::preflight(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
                                  pb::WriteOrigin origin, Callers callers) {
   TRY(check_origin(batch, origin));
-  if (wire::encoded_size(batch) > kMaxBatchSize) return fail(too_large_write());
   const auto run = [&](Purpose purpose, uint64_t max_writes) -> Result<> {
     rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
     TRY(apply_in(txn, store, shard, 0, batch, purpose, max_writes));

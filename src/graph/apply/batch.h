@@ -17,9 +17,6 @@ namespace kelbrant::graph {
 // writes, so if there may be many, those with large batches take turns.
 enum class Callers : bool { kOne, kMany };
 
-// The largest batch, encoded.
-inline constexpr uint64_t kMaxBatchSize = 16'000'000;
-
 // One shard's state machine. It belongs to the thread that applies the shard's log; other threads
 // may use only `preflight` and `feed`. Tests of replication override it.
 class StateMachine {

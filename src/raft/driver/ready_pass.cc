@@ -82,21 +82,7 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
 void RaftDriver::send(std::vector<core::Message>& messages, PassTimes& times) {
   if (messages.empty()) return;
   Stopwatch stopwatch(times.send);
-  for (core::Message& message : messages) {
-    if (needs_an_image(message)) {
-      storage_->request_snapshot();
-    } else {
-      sink_->send(std::move(message));
-    }
-  }
-}
-
-// An entry from when the limit was higher may be too large to send: it takes a snapshot instead.
-bool RaftDriver::needs_an_image(const core::Message& message) const {
-  if (message.type != core::MessageType::kAppend || message.entries.empty()) return false;
-  const Entry& first = message.entries.front();
-  return !fits_a_message(first.command().size(), max_message_bytes_) &&
-         first.index <= node_.committed();
+  for (core::Message& message : messages) sink_->send(std::move(message));
 }
 
 }  // namespace kelbrant::raft

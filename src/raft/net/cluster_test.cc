@@ -7,6 +7,7 @@
 #include <thread>
 #include <utility>
 
+#include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
 #include "raft/net/testing/host_process.h"
 #include "raft/net/testing/test_host.h"
@@ -153,8 +154,12 @@ TEST_F(ClusterTest, ASilentAddressHoldsUpNobody) {
   EXPECT_THAT(converge(3), testing::HasSubstr("command"));
 }
 
-TEST_F(ClusterTest, ALargeCommandTravels) {
-  start_all();
+// If the others refused what one has put into the log, nothing behind it would ever commit.
+TEST_F(ClusterTest, ALargeCommandTravelsWhateverTheOthersAreTold) {
+  for (const NodeId node : {1, 2, 3}) {
+    const ScopedEnv limit("KELBRANT_RAFT_MAX_MSG_MB", node == 1 ? "16" : "1");
+    start(node);
+  }
   write(1, 3, "large" + Bytes(5 << 20, 'x'));
   EXPECT_THAT(converge(3), testing::HasSubstr("large"));
 }

@@ -1,11 +1,10 @@
 #include "raft/net/message_sink.h"
 
 #include "raft/codec.h"
+#include "raft/config.h"
 #include "wire/pb/raft.h"
 
 namespace kelbrant::raft {
-
-using namespace std::chrono_literals;
 
 void GrpcMessageSink::send(core::Message message) {
   const NodeId to = message.to;
@@ -13,8 +12,7 @@ void GrpcMessageSink::send(core::Message message) {
   if (to == self_ || !address) return;
   const auto channel = channels_->message_channel(to, *address);
   if (!channel) return inbox_.post(msg::Unreachable{to});
-  const wire::CallOptions options{.timeout =
-                                      message.type == core::MessageType::kSnapshot ? 180s : 5s};
+  const wire::CallOptions options{.timeout = delivery_timeout(message)};
   channel->call_async(
       pb::RaftService::kDeliver, {.group_id = group_, .payload = encode(message)}, options,
       [inbox = inbox_, to, address = *address,

@@ -56,7 +56,7 @@ void RaftTransportService::add_to(edge::Routes& routes) {
   const edge::MethodOptions options{
       .traffic = edge::Traffic::kForwarded,
       .admits = [self](const edge::Call& call) { return self->admit(call); },
-      .max_request_bytes = max_raft_message_bytes(),
+      .max_request_bytes = kMaxMessageBytes,
       .max_reply_bytes = kMaxReplyBytes,
       .queued_replies = 4};
   edge::MethodOptions at_once = options;

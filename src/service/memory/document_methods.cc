@@ -49,10 +49,7 @@ MediaClass media_class_of(pb::DocMediaClass number) {
 }
 
 // A document travels to the other nodes in one message, with room for all that goes along.
-size_t max_document_bytes() {
-  constexpr uint64_t kLargest = 1 << 30;  // beyond that, Unicode's libraries cannot count
-  return std::min(raft::max_raft_message_bytes() / 2, kLargest);
-}
+size_t max_document_bytes() { return raft::max_raft_message_bytes() / 2; }
 
 // Of a document that are in memory until it is stored: as it came, in its canonical form, and in
 // the batch.

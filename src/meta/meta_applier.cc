@@ -23,7 +23,7 @@ Outcome<raft::SnapshotMeta> MetaApplier::durable_marker() {
   const pb::StoredLogId id =
       TRY(in_context(kContext, graph::read_applied_log_id(*store_, kMetaShard)));
   const Bytes conf = TRY(in_context(kContext, graph::read_membership(*store_, kMetaShard)));
-  return raft::SnapshotMeta{TRY(raft::decode<raft::ConfState>(conf)), id.index, id.term};
+  return raft::SnapshotMeta{TRY(raft::decode_membership(conf)), id.index, id.term};
 }
 
 Outcome<Bytes> MetaApplier::apply(const raft::Entry& entry) {
@@ -48,7 +48,7 @@ Outcome<> MetaApplier::on_applied_batch() {
 
 Outcome<> MetaApplier::advance_marker(const raft::SnapshotMeta& to) {
   AppliedMarker marker = AppliedMarker::of_entry(to.index, to.term);
-  marker.membership = raft::encode(to.conf);
+  marker.membership = raft::encode_membership(to.conf);
   constexpr std::string_view kContext = "advance the meta group's applied marker";
   TRY(in_context(kContext, graph::advance_applied_marker(*store_, kMetaShard, marker)));
   return in_context(kContext, store_->sync());

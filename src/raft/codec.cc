@@ -1,5 +1,6 @@
 #include "raft/codec.h"
 
+#include <algorithm>
 #include <cstring>
 #include <memory>
 #include <optional>
@@ -9,6 +10,7 @@
 
 #include "raft/pb/log.h"
 #include "wire/codec.h"
+#include "wire/pb/raft.h"
 
 namespace kelbrant::raft {
 namespace {
@@ -50,6 +52,7 @@ raftlog::ConfState to_record(const core::ConfState& conf) {
           .learners = conf.learners,
           .voters_outgoing = conf.voters_outgoing,
           .learners_next = conf.learners_next,
+          .auto_leave = conf.joint(),
           .index = conf.index,
           .term = conf.term};
 }
@@ -82,19 +85,26 @@ core::Snapshot from_record(raftlog::Snapshot record) {
           .data = std::move(record.data)};
 }
 
-raftlog::ConfChange to_record(const core::ConfChange& change) {
-  raftlog::ConfChange record;
+Bytes encode_change(const core::ConfChange& change) {
+  raftlog::ConfChangeV2 record;
   for (const core::Change& one : change.changes) {
     record.changes.push_back(
         {.change_type = same_number<raftlog::ChangeType>(one.kind), .node_id = one.node});
   }
   if (change.founding) record.founding = to_record(*change.founding);
-  return record;
+  return wire::encode(record);
 }
 
-Outcome<core::ConfChange> from_record(raftlog::ConfChange record) {
+Outcome<core::ConfChange> decode_change(raftlog::EntryType type, ByteView data) {
+  raftlog::ConfChangeV2 record;
+  if (type == raftlog::EntryType::kConfChange) {
+    record.changes = {
+        TRY(in_context("decode ConfChange", wire::decode<raftlog::ConfChange>(data)))};
+  } else {
+    record = TRY(in_context("decode ConfChangeV2", wire::decode<raftlog::ConfChangeV2>(data)));
+  }
   core::ConfChange change;
-  for (const raftlog::Change& one : record.changes) {
+  for (const raftlog::ConfChange& one : record.changes) {
     const auto kind = TRY(known<core::ChangeKind>(one.change_type, "change type"));
     change.changes.push_back({kind, one.node_id});
   }
@@ -103,15 +113,20 @@ Outcome<core::ConfChange> from_record(raftlog::ConfChange record) {
 }
 
 raftlog::Entry to_record(const core::Entry& entry) {
-  raftlog::Entry record{.term = entry.term, .index = entry.index, .data = Bytes(entry.command())};
-  if (entry.change) record.change = to_record(*entry.change);
-  return record;
+  return {
+      .entry_type = entry.change ? raftlog::EntryType::kConfChangeV2 : raftlog::EntryType::kNormal,
+      .term = entry.term,
+      .index = entry.index,
+      .data = entry.change ? encode_change(*entry.change) : Bytes(entry.command()),
+      .context = to_record(entry.context)};
 }
 
 Outcome<core::Entry> from_record(raftlog::Entry record) {
   core::Entry entry{.term = record.term, .index = record.index};
-  if (record.change) {
-    auto change = TRY(from_record(std::move(*record.change)));
+  entry.context = TRY(parse_context(record.context));
+  const auto type = TRY(known<raftlog::EntryType>(record.entry_type, "entry type"));
+  if (type != raftlog::EntryType::kNormal) {
+    auto change = TRY(decode_change(type, record.data));
     entry.change = std::make_shared<const core::ConfChange>(std::move(change));
   } else if (!record.data.empty()) {
     entry.data = std::make_shared<const Bytes>(std::move(record.data));
@@ -183,6 +198,34 @@ Bytes encode(const core::HardState& state) { return wire::encode(to_record(state
 Bytes encode(const core::ConfState& conf) { return wire::encode(to_record(conf)); }
 Bytes encode(const core::SnapshotMeta& meta) { return wire::encode(to_record(meta)); }
 Bytes encode(const core::Snapshot& snapshot) { return wire::encode(to_record(snapshot)); }
+
+Bytes encode_membership(const core::ConfState& conf) {
+  pb::RaftMembership record{.log_id = pb::StoredLogId{.term = conf.term, .index = conf.index},
+                            .configs = {{.node_ids = conf.voters}}};
+  if (conf.joint()) record.configs.push_back({.node_ids = conf.voters_outgoing});
+  for (const auto* members : {&conf.voters, &conf.learners, &conf.learners_next}) {
+    for (const core::NodeId member : *members)
+      record.nodes.insert_or_assign(member, pb::BasicNodeMsg());
+  }
+  return wire::encode(record);
+}
+
+Outcome<core::ConfState> decode_membership(ByteView bytes) {
+  auto record = wire::decode<pb::RaftMembership>(bytes);
+  if (!record) return fail(Failure{record.error().message()});
+  core::ConfState conf;
+  if (record->log_id) {
+    conf.index = record->log_id->index;
+    conf.term = record->log_id->term;
+  }
+  if (!record->configs.empty()) conf.voters = std::move(record->configs[0].node_ids);
+  if (record->configs.size() > 1) conf.voters_outgoing = std::move(record->configs[1].node_ids);
+  for (const auto& [member, address] : record->nodes) {
+    if (std::ranges::count(conf.voters, member) > 0) continue;
+    (conf.is_voter(member) ? conf.learners_next : conf.learners).push_back(member);
+  }
+  return conf;
+}
 
 template <typename T>
 Outcome<T> decode(ByteView bytes) {

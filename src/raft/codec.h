@@ -1,4 +1,4 @@
-// Encodes what a group stores and sends: the values of `raft/core`, in the schema
+// Encodes what a group stores and sends: the values of `raft/core`, mostly in the schema
 // proto/kelbrant/raftlog. Decoding refuses what no member could have written, such as an unknown
 // type or a membership entry whose change cannot be read.
 
@@ -31,5 +31,9 @@ Bytes encode(const core::Snapshot& snapshot);
 // For each of the types above.
 template <typename T>
 Outcome<T> decode(ByteView bytes);
+
+// The `RaftMembership` that a state machine keeps beside its marker.
+Bytes encode_membership(const core::ConfState& conf);
+Outcome<core::ConfState> decode_membership(ByteView bytes);
 
 }  // namespace kelbrant::raft

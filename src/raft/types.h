@@ -39,7 +39,7 @@ struct Applied {
   Term term = 0;
 };
 
-// Identifies a read: the node that asked, and its number there.
+// Identifies a read or a proposal: the node that asked, and its number there.
 inline core::Context make_context(NodeId node, uint64_t seq) {
   core::Context context;
   store_be(context.data(), node);

@@ -51,7 +51,7 @@ Outcome<raft::SnapshotMeta> DataApplier::durable_marker() {
   constexpr std::string_view kContext = "read the shard's durable applied marker";
   const pb::StoredLogId id = TRY(in_context(kContext, graph::read_applied_log_id(*store_, shard_)));
   const Bytes conf = TRY(in_context(kContext, graph::read_membership(*store_, shard_)));
-  return raft::SnapshotMeta{TRY(raft::decode<raft::ConfState>(conf)), id.index, id.term};
+  return raft::SnapshotMeta{TRY(raft::decode_membership(conf)), id.index, id.term};
 }
 
 Outcome<Bytes> DataApplier::apply(const raft::Entry& entry) {
@@ -85,7 +85,7 @@ Outcome<Bytes> DataApplier::reject_committed(const AppliedMarker& marker, std::s
 
 Outcome<> DataApplier::advance_marker(const raft::SnapshotMeta& to) {
   AppliedMarker marker = AppliedMarker::of_entry(to.index, to.term);
-  marker.membership = raft::encode(to.conf);
+  marker.membership = raft::encode_membership(to.conf);
   constexpr std::string_view kContext = "advance the shard's applied marker";
   TRY(in_context(kContext, graph::advance_applied_marker(*store_, shard_, marker)));
   return in_context(kContext, store_->sync());

@@ -75,17 +75,19 @@ std::vector<MemberProgress> Leader::progress() const {
   return progress;
 }
 
-Result<Index> Leader::propose(Bytes command) {
+Result<Index> Leader::propose(Bytes command, std::optional<Context> context) {
   if (transfer_) return fail(RaftError(RaftError::Kind::kTransferring));
-  return append({.data = std::make_shared<const Bytes>(std::move(command))});
+  return append({.context = context, .data = std::make_shared<const Bytes>(std::move(command))});
 }
 
-Result<Index> Leader::propose_change(std::vector<Change> changes, Index applied) {
+Result<Index> Leader::propose_change(std::vector<Change> changes, std::optional<Context> context,
+                                     Index applied) {
   if (transfer_) return fail(RaftError(RaftError::Kind::kTransferring));
   if (applied < pending_change_ || conf_.joint()) {
     return fail(RaftError(RaftError::Kind::kChangeInFlight));
   }
-  const Entry change = entry_of({.changes = std::move(changes)});
+  Entry change = entry_of({.changes = std::move(changes)});
+  change.context = context;
   TRY(changed(conf_, change));
   return append_change(change);
 }

@@ -31,8 +31,9 @@ class Leader {
   // False once no quorum has answered for an election timeout.
   bool has_quorum() const;
 
-  Result<Index> propose(Bytes command);
-  Result<Index> propose_change(std::vector<Change> changes, Index applied);
+  Result<Index> propose(Bytes command, std::optional<Context> context);
+  Result<Index> propose_change(std::vector<Change> changes, std::optional<Context> context,
+                               Index applied);
   std::vector<MemberProgress> progress() const;
   void read_index(NodeId reader, const Context& context);
   void transfer(NodeId target);

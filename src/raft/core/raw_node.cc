@@ -69,12 +69,12 @@ void RawNode::read_index(const Context& context) { state_->idle_member().read_in
 void RawNode::forget_read(const Context& context) { state_->idle_member().forget_read(context); }
 void RawNode::resign() { state_->member.resign(); }
 
-Result<Index> RawNode::propose(Bytes command) {
-  return TRY(state_->leader())->propose(std::move(command));
+Result<Index> RawNode::propose(Bytes command, std::optional<Context> context) {
+  return TRY(state_->leader())->propose(std::move(command), context);
 }
 
-Result<Index> RawNode::propose_change(std::vector<Change> changes) {
-  return TRY(state_->leader())->propose_change(std::move(changes), applied());
+Result<Index> RawNode::propose_change(std::vector<Change> changes, std::optional<Context> context) {
+  return TRY(state_->leader())->propose_change(std::move(changes), context, applied());
 }
 
 void RawNode::transfer(NodeId target) {

@@ -51,8 +51,8 @@ class RawNode {
 
   // Both return the new entry's index, and fail with `kNotLeader` or `kTransferring`; a change also
   // with `kChangeInFlight` or `kInvalidChange`.
-  Result<Index> propose(Bytes command);
-  Result<Index> propose_change(std::vector<Change> changes);
+  Result<Index> propose(Bytes command, std::optional<Context> context = {});
+  Result<Index> propose_change(std::vector<Change> changes, std::optional<Context> context = {});
 
   // Requests a `ReadState` from the leader, repeatedly until it comes or `forget_read` is called.
   // Every read needs a new context, even after a restart, or it could get an older read's answer.

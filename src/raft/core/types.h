@@ -21,7 +21,7 @@ using NodeId = uint64_t;  // 0 is a node like any other; "nobody" is an empty op
 using Term = uint64_t;
 using Index = uint64_t;  // the first entry has index 1
 
-// The caller's tag on a read. The library only carries it along.
+// The caller's tag on a read or a proposal. The library only carries it along.
 using Context = std::array<uint8_t, 16>;
 
 // Who belongs to the group. The library keeps every list ascending, and sorts those it is given.
@@ -75,6 +75,7 @@ struct ConfChange {
 struct Entry {
   Term term = 0;
   Index index = 0;
+  std::optional<Context> context = {};
   std::shared_ptr<const Bytes> data = {};
   std::shared_ptr<const ConfChange> change = {};
 

@@ -279,16 +279,19 @@ Result<> RaftDriver::propose(msg::Propose& request) {
     return fail(Error::rejected(
         fmt::format("command of {} bytes exceeds the raft message limit", request.command.size())));
   }
-  const Index index = TRY(node_.propose(std::move(request.command)));
-  pipeline_.proposals().add({{index, node_.term()}, std::move(request.reply)});
+  const core::Context context = next_context();
+  const Index index = TRY(node_.propose(std::move(request.command), context));
+  pipeline_.proposals().add({index, context, std::move(request.reply)});
   return {};
 }
 
 void RaftDriver::handle(msg::ConfChange& request) {
   notice_lost_leadership();
-  const auto index = node_.propose_change({request.change});
+  const core::Context context = next_context();
+  const auto index = node_.propose_change({request.change}, context);
   if (!index) return request.reply.send(fail(index.error()));
-  pipeline_.proposals().add({.entry = {*index, node_.term()}, .changed = std::move(request.reply)});
+  pipeline_.proposals().add(
+      {.index = *index, .context = context, .changed = std::move(request.reply)});
 }
 
 void RaftDriver::handle(msg::ReadIndex& request) {
@@ -368,6 +371,7 @@ Status RaftDriver::status() {
           .leads_with_all_applied = leads_with_all_applied,
           .newest_until = newest_until,
           .is_member = is_member,
+          .has_caught_up = is_member && current_at_ > LeaseClock::time_point::min(),
           .current_until = is_member ? std::max(current_at_ + kOldest, newest_until)
                                      : LeaseClock::time_point::min()};
 }

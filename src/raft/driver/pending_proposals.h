@@ -12,7 +12,8 @@
 namespace kelbrant::raft {
 
 struct Proposal {
-  LogId entry;
+  Index index = 0;
+  core::Context context = {};  // of the entry, which tells it from one that replaced it
   // Only one of them is used.
   Reply<Applied> applied = {};
   Reply<ConfState> changed = {};
@@ -29,16 +30,16 @@ class PendingProposals {
 
   // The proposal of this committed entry; one without replies if nobody here waits for it.
   Proposal take(const Entry& entry) {
-    if (pending_.empty() || pending_.front().entry.index != entry.index) return {};
+    if (pending_.empty() || pending_.front().index != entry.index) return {};
     Proposal proposal = std::move(pending_.front());
     pending_.pop_front();
-    if (proposal.entry.term != entry.term) proposal.drop();
+    if (proposal.context != entry.context) proposal.drop();
     return proposal;
   }
 
   // Another leader may replace the entries behind this one.
   void drop_after(Index committed) {
-    for (; !pending_.empty() && pending_.back().entry.index > committed; pending_.pop_back()) {
+    for (; !pending_.empty() && pending_.back().index > committed; pending_.pop_back()) {
       pending_.back().drop();
     }
   }

@@ -26,7 +26,7 @@ void Checker::saw_entries(NodeId member, Term previous_term, std::span<const Ent
     const Written& first =
         written_.try_emplace({entry.index, entry.term}, entry, previous_term).first->second;
     require(first.previous_term == previous_term && first.entry.data == entry.data &&
-                first.entry.change == entry.change,
+                first.entry.change == entry.change && first.entry.context == entry.context,
             member, "different entries at one index and term");
     if (entry.is_change()) last_change_ = std::max(last_change_, entry.index);
     previous_term = entry.term;

@@ -103,7 +103,8 @@ Context Cluster::fresh_context() {
 }
 
 Result<Index> Cluster::propose(NodeId id, size_t padding) {
-  return node(id).propose(Bytes(as_view(fresh_context())) + Bytes(padding, '.'));
+  const Context context = fresh_context();
+  return node(id).propose(Bytes(as_view(context)) + Bytes(padding, '.'), context);
 }
 
 }  // namespace kelbrant::raft::core

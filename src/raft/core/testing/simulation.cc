@@ -313,7 +313,7 @@ class Simulation {
       change = {std::array{kAddVoter, kAddVoter, kAddVoter, kAddLearner, kRemove}[random_.below(5)],
                 anyone()};
     }
-    if (cluster_.node(*leader).propose_change(changes)) ++tally_.changes;
+    if (cluster_.node(*leader).propose_change(changes, cluster_.fresh_context())) ++tally_.changes;
   }
 
   void transfer(NodeId id) {

@@ -135,6 +135,33 @@ def a_revoked_grant_ends_on_every_node():
 
 
 @check
+def an_operator_can_look_at_a_cluster_without_a_majority():
+    with Cluster(3, "--tls", "off", "--custodian-pubkey", keygen("keys")) as cluster:
+        admin = granted("admin", "--command", "/admin")
+        last, *others = cluster.nodes
+
+        def look():
+            operator = Agent(*admin, last.client.channel,
+                             {"GetClusterStatus": "/admin", "GetLogs": "/admin/logs"})
+            return {refusal(operator.GetClusterStatus), refusal(operator.GetLogs)}
+
+        eventually(lambda: look() == {"none"})
+        for node in others:
+            node.kill()
+        # A line every 5 s: by then its copies are too old for all else.
+        said = last.output().count("HEARTBEAT")
+        eventually(lambda: last.output().count("HEARTBEAT") >= said + 4 * 3)
+        expect(look(), {"none"})
+
+        # It may have stored less than it had applied.
+        last.kill()
+        last.start()
+        assert all("caught up with its cluster" in answer for answer in look())
+        others[0].start()
+        eventually(lambda: look() == {"none"})
+
+
+@check
 def who_holds_a_document_may_read_it():
     custodian = keygen("keys")
     with Cluster(3, "--tls", "off", "--custodian-pubkey", custodian, "--custodian-key",

@@ -114,8 +114,11 @@ class UcanGate::ProofCache {
 edge::Result<bool> MetaRevocations::is_revoked(ByteView cid) const {
   rivize::Txn txn = store_->begin();
   const auto revoked = meta::is_revoked(txn, *store_, cid);
-  if (!revoked || !is_current_()) return fail(edge::unavailable("revocation list unavailable"));
-  return *revoked;
+  if (!revoked) return fail(edge::unavailable("revocation list unavailable"));
+  if (has_caught_up_()) return *revoked;
+  return fail(edge::unavailable(
+      "revocation list unavailable until this node has caught up with its cluster, of which a "
+      "majority must be up"));
 }
 
 UcanGate::UcanGate(std::shared_ptr<const DelegationStore> delegations,

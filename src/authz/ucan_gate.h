@@ -34,18 +34,20 @@ class RevocationSet {
 // Reads the node's replica of the meta group.
 class MetaRevocations final : public RevocationSet {
  public:
-  // `is_current` tells whether this node's replica of the meta group is up to date. If not, it may
-  // lack revocations, and `is_revoked` fails rather than trust it.
+  // `has_caught_up` tells whether this node's replica of the meta group has had the newest state
+  // since the node was started. Until then it may lack old revocations, and `is_revoked` fails
+  // rather than trust it. A node that is cut off later goes by what it has, or its operator could
+  // not even look at it.
   explicit MetaRevocations(
       std::shared_ptr<const storage::Store> meta_store,
-      std::function<bool()> is_current = [] { return true; })
-      : store_(std::move(meta_store)), is_current_(std::move(is_current)) {}
+      std::function<bool()> has_caught_up = [] { return true; })
+      : store_(std::move(meta_store)), has_caught_up_(std::move(has_caught_up)) {}
 
   edge::Result<bool> is_revoked(ByteView cid) const override;
 
  private:
   const std::shared_ptr<const storage::Store> store_;
-  const std::function<bool()> is_current_;
+  const std::function<bool()> has_caught_up_;
 };
 
 class UcanGate final : public edge::Gate {

@@ -103,7 +103,7 @@ Result<> close_gate(Node& node) {
 std::shared_ptr<const authz::RevocationSet> revocations(const Node& node) {
   return std::make_shared<authz::MetaRevocations>(
       node.handles.meta->store, [replica = node.handles.host->get(meta::kMetaShard)] {
-        return replica->shared_status().is_current();
+        return replica->shared_status().has_caught_up();
       });
 }
 

@@ -30,6 +30,8 @@ struct Status {
   // The member has applied a configuration that lists it, and still applies entries. One that was
   // never added, was removed, or has failed lacks writes that it will not get.
   bool is_member = false;
+  // Such a member has had the group's newest state since it was started.
+  bool has_caught_up = false;
   // Until then the state of this member is at most 10 s old.
   LeaseClock::time_point current_until = LeaseClock::time_point::min();
 
@@ -53,6 +55,9 @@ class SharedStatus {
   bool is_leader() const { return is_leader_; }
   bool leads_with_all_applied() const { return leads_with_all_applied_; }
   bool is_member() const { return is_member_; }
+  // Whether this member has all that it can know of the group's state. If it is cut off, that may
+  // be old.
+  bool has_caught_up() const { return has_caught_up_; }
   // Whether this member's state is new enough to be read without asking others. One that is cut
   // off, or was removed and never heard of it, still takes itself for a member.
   bool is_current() const { return LeaseClock::now() < current_until_.load(); }
@@ -75,12 +80,13 @@ class SharedStatus {
     leads_with_all_applied_.store(status.leads_with_all_applied, kOrder);
     newest_until_.store(status.newest_until, kOrder);
     is_member_.store(status.is_member, kOrder);
+    has_caught_up_.store(status.has_caught_up, kOrder);
     current_until_.store(status.current_until, kOrder);
   }
   // A stopped member falls behind, so it no longer names itself as the leader.
   void stopped() {
     if (is_leader_) has_leader_ = false;
-    is_leader_ = leads_with_all_applied_ = is_member_ = false;
+    is_leader_ = leads_with_all_applied_ = is_member_ = has_caught_up_ = false;
     has_stopped_ = true;
     newest_until_ = current_until_ = LeaseClock::time_point::min();
   }
@@ -103,6 +109,7 @@ class SharedStatus {
   std::atomic<bool> leads_with_all_applied_ = false;
   std::atomic<LeaseClock::time_point> newest_until_ = LeaseClock::time_point::min();
   std::atomic<bool> is_member_ = false;
+  std::atomic<bool> has_caught_up_ = false;
   std::atomic<LeaseClock::time_point> current_until_ = LeaseClock::time_point::min();
   std::atomic<bool> has_stopped_ = false;
 };

@@ -1,5 +1,5 @@
 // In a cluster, one console shows the groups of all leaders. One of these ends, and the view shows the
-// next one.
+// next one. Another ends, and it says what to do.
 
 import { address, ask, equal, given, inBrowser } from "./browser.mjs";
 
@@ -42,4 +42,19 @@ await inBrowser(async (page) => {
   await ask("kill", lost);
   await until((shown) => allLed(shown) && !shown.includes(lost));
   await page.getByRole("cell", { name: "no answer" }).waitFor({ timeout: 300_000 });
+  equal(await page.getByRole("alert").count(), 0);
+
+  // Without a majority nobody leads, and the console says who is missing.
+  const next = (lost + 2) % 3;
+  await ask("kill", next);
+  const missing = [lost, next].sort().join(" and ");
+  const outage = page.getByText(
+    `Nodes ${missing} do not answer. Shards 1, 2, and 3 have no majority`,
+  );
+  await outage.waitFor({ timeout: 300_000 });
+  await until((shown) => shown.every((leader) => leader < 0));
+  const nodes = page.getByRole("region", { name: "Nodes" });
+  equal(await nodes.getByRole("cell", { name: "none", exact: true }).count(), 3);
+  await page.goto(address("overview", survivor));
+  await outage.waitFor({ timeout: 300_000 });
 });

@@ -72,7 +72,6 @@ class RaftDriver {
   // In ready_pass.cc. The image is that of a snapshot which the library has just been given.
   Result<> ready_pass(std::optional<Lease> image = std::nullopt);
   void send(std::vector<core::Message>& messages, PassTimes& times);
-  bool needs_an_image(const core::Message& message) const;
 
   void dispatch(std::vector<Entry> committed);
   void resolve_reads();
@@ -120,7 +119,7 @@ class RaftDriver {
   // Since when the leader's entries contradict committed ones here.
   std::optional<Instant> at_odds_since_;
 
-  // Starts at random, so that no answer from before a restart matches a new read.
+  // Starts at random, so that no answer or entry from before a restart matches a new request.
   uint64_t next_seq_;
   std::optional<Term> led_term_;  // unless it does not lead
   Instant last_heartbeat_line_ = std::chrono::steady_clock::now();

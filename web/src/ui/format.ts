@@ -13,6 +13,13 @@ export function counted(value: Amount, one: string, many = `${one}s`): string {
   return `${count(value)} ${Number(value) === 1 ? one : many}`;
 }
 
+const names = new Intl.ListFormat("en-US");
+
+/** "Node 1", "Nodes 1 and 2" */
+export function listed(one: string, numbers: Amount[]): string {
+  return `${one}${numbers.length === 1 ? "" : "s"} ${names.format(numbers.map(String))}`;
+}
+
 export function bytes(value: Amount): string {
   const units = ["B", "KiB", "MiB", "GiB", "TiB", "PiB"];
   let size = Number(value);

@@ -1,5 +1,6 @@
 import { RaftState, type ClusterStatus, type NodeStatusInfo } from "@schema/admin_inspect_pb";
 import { NodeStatus, ShardKind } from "@schema/meta_pb";
+import { Standstill } from "../../app/Standstill";
 import { inspect } from "../../client/clients";
 import { isMeta, leaderOf } from "../../client/leader";
 import { usePoll } from "../../client/live";
@@ -15,13 +16,15 @@ const STATUS_TONES: Partial<Record<NodeStatus, Tone>> = {
 
 export default function Cluster() {
   const cluster = usePoll(2000, (options) => inspect.getClusterStatus({}, options));
+  const answering = useAnswering();
   return (
     <>
       <ViewHead title="Cluster Status" polls={[cluster]} />
       <Loaded poll={cluster}>
         {(status) => (
           <>
-            <Nodes status={status} />
+            <Standstill cluster={status} answering={answering} />
+            <Nodes status={status} answering={answering} />
             <Shards status={status} />
           </>
         )}
@@ -30,8 +33,11 @@ export default function Cluster() {
   );
 }
 
-function Nodes({ status }: { status: ClusterStatus }) {
-  const answering = useAnswering();
+function Nodes(props: { status: ClusterStatus; answering: bigint[] | undefined }) {
+  const { status, answering } = props;
+  // The cluster's own table says who led last, though that node may be down.
+  const ledBy = ({ nodeId }: NodeStatusInfo) =>
+    status.shards.filter((shard) => !isMeta(shard) && leaderOf(status, shard) === nodeId);
   const stateOf = (node: NodeStatusInfo): [string, Tone] => {
     if (hasLeft(status, node)) return ["left", "neutral"];
     if (answering?.includes(node.nodeId) === false) return ["no answer", "bad"];
@@ -58,8 +64,11 @@ function Nodes({ status }: { status: ClusterStatus }) {
           { label: "Address", value: (node) => node.addr },
           {
             label: "Leads shards",
-            value: (node) => node.leadsShards.length,
-            show: (node) => node.leadsShards.join(", ") || "none",
+            value: (node) => ledBy(node).length,
+            show: (node) =>
+              ledBy(node)
+                .map(({ shardId }) => shardId)
+                .join(", ") || "none",
           },
           { label: "Build", value: (node) => node.build || "not reported yet" },
         ]}

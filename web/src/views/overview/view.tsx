@@ -8,6 +8,7 @@ import {
 import { NodeStatus } from "@schema/meta_pb";
 import type { ReactNode } from "react";
 import { linkTo } from "../../app/route";
+import { Standstill } from "../../app/Standstill";
 import { inspect } from "../../client/clients";
 import { isMeta, leaderOf } from "../../client/leader";
 import { outagesOf, useOperations, usePipelines } from "../../client/learning";
@@ -34,6 +35,7 @@ export default function Overview() {
   return (
     <>
       <ViewHead title="Overview" polls={polls} />
+      {cluster.data && <Standstill cluster={cluster.data} answering={answering} />}
       {isKnown && (
         <Verdict
           memory={memory.data!}

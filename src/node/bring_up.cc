@@ -58,6 +58,7 @@ Result<> start_parts(Node& node) {
   watch_model_settings(node);
   TRY(offer_document_sealer(node));
   offer_packs(node);
+  offer_search_learning(node);
 
   // Work in the background, most of it for each shard.
   start_janitors(node);

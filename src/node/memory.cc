@@ -140,9 +140,12 @@ void start_janitors(Node& node) {
   }
 }
 
+void offer_search_learning(Node& node) {
+  node.handles.learning = std::make_shared<dream::SearchLearning>();
+}
+
 void start_search_learning(Node& node) {
   node.handles.stats = std::make_shared<dream::StatsBuffer>();
-  node.handles.learning = std::make_shared<dream::SearchLearning>();
   node.keep<PeriodicThread>(
       "kelbrant-flush-drainer",
       [flush = dream::LearningFlush{.shards = node.shards,

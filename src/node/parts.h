@@ -50,7 +50,8 @@ void start_pack_reconciler(Node& node);  // finishes installs and removals that 
 
 // memory.cc: the work on what each shard stores.
 void start_janitors(Node& node);             // delete expired replies and challenges
-void start_search_learning(Node& node);      // what searches teach this node
+void offer_search_learning(Node& node);      // notes what searches find
+void start_search_learning(Node& node);      // stores what that teaches this node
 void start_dream_consolidation(Node& node);  // brings what the leader has learned to all replicas
 void start_dreams(Node& node);
 Result<> start_enrichment(Node& node);   // turns what is stored into knowledge

@@ -57,7 +57,8 @@ storage::ShardRows comparable_rows(const storage::Store& store) {
       reply.applied_index = 0;
       value = wire::encode(reply);
     }
-    if (family == Cf::kSMeta && key.starts_with(receipts.view())) value.erase(0, sizeof(uint64_t));
+    const bool is_receipt = family == Cf::kSMeta && key.starts_with(receipts.view());
+    if (is_receipt || family == Cf::kContextManifest) value.erase(0, sizeof(uint64_t));
   }
   return rows;
 }

@@ -2,12 +2,13 @@
 
 #include <algorithm>
 #include <array>
-#include <iterator>
 
 #include <fmt/core.h>
 
+#include "base/clock.h"
 #include "base/log.h"
 #include "graph/builtins/vector_kinds.h"
+#include "graph/dedup.h"
 #include "index/vector/registry.h"
 #include "inference/embed_texts.h"
 
@@ -53,11 +54,8 @@ nanoseconds Reembedder::pass() {
     for (const uint8_t kind : kKinds) {
       if (stop_.stop_requested()) return period_;
       Progress& progress = migration_.progress[{engine->shard(), kind}];
-      if (progress.is_clean) continue;
-      if (!is_leading(*engine)) {
-        look_through(*engine, kind, progress);
-        continue;
-      }
+      if (!progress.is_done) progress.is_done = has_note(*engine, kind);
+      if (progress.is_done || !is_leading(*engine)) continue;
       const Result<uint64_t> rewritten = migrate(*engine, kind, progress);
       if (rewritten) {
         log_line("re-embed shard {} vkind {}: rewrote {} vectors at dim {}", engine->shard(), kind,
@@ -78,54 +76,83 @@ bool Reembedder::is_leading(const Engine& engine) const {
 auto Reembedder::migrate(Engine& engine, uint8_t kind, Progress& progress) -> Result<uint64_t> {
   const VectorSet vectors{engine.store(), engine.shard(), kind, migration_.embedder.dim};
   uint64_t rewritten = 0;
-  std::optional<std::string> refusal;
   while (true) {
-    std::vector<OutdatedVector> outdated = TRY(find_next(engine, vectors, progress));
-    if (!outdated.empty()) {
-      const storage::Uuid16 last = outdated.back().element;
-      std::vector<Embedding> embeddings = TRY(embed(outdated, refusal));
-      TRY(replace(engine, vectors, outdated, std::move(embeddings)));
-      rewritten += outdated.size();
-      progress.last = last;
+    const std::vector<TextToEmbed> texts = TRY(find_next(engine, vectors, progress));
+    if (!texts.empty()) {
+      auto embeddings = TRY(embed(texts));
+      const auto is_refused = [](const auto& embedding) { return !embedding.has_value(); };
+      const auto refused = std::ranges::count_if(embeddings, is_refused);
+      if (refused > 0) {
+        log_line("re-embed shard {} vkind {}: {} texts are found by their words only: {}",
+                 engine.shard(), kind, refused,
+                 std::ranges::find_if(embeddings, is_refused)->error().message());
+      }
+      rewritten += embeddings.size() - refused;
+      TRY(replace(engine, vectors, texts, std::move(embeddings)));
+      progress.last = texts.back().element;
       continue;
     }
     // Starts over, since others may have written outdated vectors behind this place.
     if (!std::exchange(progress.last, std::nullopt)) break;
-    if (refusal) return fail(*std::move(refusal));
+    progress.needs = Needs::kOutdated;
   }
   const auto noted = engine.vector_indexes().read_vmeta_dim(kind);
   if (!noted || *noted != migration_.embedder.dim) {
     const auto rebuilt = engine.vector_indexes().force_rebuild(kind);
     if (!rebuilt) return fail(rebuilt.error().message());
   }
-  progress.is_clean = true;
+  TRY(leave_note(engine, kind));
+  progress.is_done = true;
   return rewritten;
 }
 
 // The transaction ends with this function, so that it is not open while the model is asked.
 auto Reembedder::find_next(Engine& engine, const VectorSet& vectors, const Progress& progress) const
-    -> Result<std::vector<OutdatedVector>> {
+    -> Result<std::vector<TextToEmbed>> {
   auto txn = engine.begin_read(ReadConsistency::as_it_is());
   if (!txn) return fail(txn.error().message());
-  auto found = find_outdated(*txn, vectors, progress.last, migration_.fits ? kBatchSize : 1);
+  auto found =
+      find_texts(*txn, vectors, progress.needs, progress.last, migration_.fits ? kBatchSize : 1);
   if (!found) return fail(found.error().message());
   return std::move(*found);
 }
 
+auto Reembedder::embed(const std::vector<TextToEmbed>& texts)
+    -> Result<std::vector<inference::Result<Embedding>>> {
+  std::vector<std::string> inputs;
+  for (const TextToEmbed& text : texts) inputs.push_back(text.text);
+  auto embeddings = inference::embed_texts(*sources_.embedder, inputs, {.stop = stop_.get_token()});
+  if (!embeddings) return fail(embeddings.error().message());
+  for (const auto& embedding : *embeddings) {
+    if (!embedding) continue;
+    migration_.fits = embedding->size() == migration_.embedder.dim;
+    if (!migration_.fits) {
+      return fail(fmt::format("embedder returned {} dimensions, expected {}", embedding->size(),
+                              migration_.embedder.dim));
+    }
+  }
+  return std::move(*embeddings);
+}
+
 auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
-                         const std::vector<OutdatedVector>& outdated,
-                         std::vector<Embedding> embeddings) -> Result<> {
-  if (outdated.empty()) return {};
+                         const std::vector<TextToEmbed>& texts,
+                         std::vector<inference::Result<Embedding>> embeddings) -> Result<> {
   const auto build = [&](const storage::Store& store,
                          uint32_t shard) -> kelbrant::Result<std::optional<pb::EffectsBatch>> {
     pb::EffectsBatch batch{.shard_id = shard};
     rivize::Txn txn = store.begin();
-    for (size_t i = 0; i < outdated.size(); ++i) {
+    for (size_t i = 0; i < texts.size(); ++i) {
       // Meanwhile the element may have been deleted, renamed or embedded by others.
-      const auto& [element, text] = outdated[i];
-      if (TRY(outdated_text(txn, vectors, element)) != text) continue;
-      batch.effects.push_back(pb::Effect::set_vector(
-          {.vkind = vectors.kind, .uuid = element.to_bytes(), .values = std::move(embeddings[i])}));
+      const auto& [element, text] = texts[i];
+      if (TRY(text_to_embed(txn, vectors, Needs::kOutdatedOrMissing, element)) != text) continue;
+      if (embeddings[i]) {
+        batch.effects.push_back(pb::Effect::set_vector({.vkind = vectors.kind,
+                                                        .uuid = element.to_bytes(),
+                                                        .values = *std::move(embeddings[i])}));
+      } else {
+        batch.effects.push_back(
+            pb::Effect::delete_vector({.vkind = vectors.kind, .uuid = element.to_bytes()}));
+      }
     }
     if (batch.effects.empty()) return std::nullopt;
     return batch;
@@ -135,51 +162,30 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
   return {};
 }
 
-auto Reembedder::embed(std::vector<OutdatedVector>& outdated, std::optional<std::string>& refusal)
-    -> Result<std::vector<Embedding>> {
-  std::vector<std::string> texts;
-  for (const OutdatedVector& vector : outdated) texts.push_back(vector.text);
-  auto vectors = inference::embed_texts(*sources_.embedder, texts, {.stop = stop_.get_token()});
-  if (!vectors) return fail(vectors.error().message());
-
-  std::vector<OutdatedVector> taken;
-  std::vector<Embedding> embeddings;
-  for (size_t i = 0; i < outdated.size(); ++i) {
-    inference::Result<Embedding>& vector = (*vectors)[i];
-    if (!vector) {
-      refusal = vector.error().message();
-      continue;
-    }
-    taken.push_back(std::move(outdated[i]));
-    embeddings.push_back(*std::move(vector));
-  }
-  outdated = std::move(taken);
-  for (const Embedding& embedding : embeddings) {
-    migration_.fits = embedding.size() == migration_.embedder.dim;
-    if (!migration_.fits) {
-      return fail(fmt::format("embedder returned {} dimensions, expected {}", embedding.size(),
-                              migration_.embedder.dim));
-    }
-  }
-  return embeddings;
+// Of this embedder alone, as each change of it makes a new version.
+Bytes Reembedder::note_id(uint8_t kind) const {
+  Bytes id = "reembedded";
+  append_be(id, migration_.version);
+  append_be(id, kind);
+  return id;
 }
 
-void Reembedder::look_through(Engine& engine, uint8_t kind, Progress& progress) const {
-  const VectorSet vectors{engine.store(), engine.shard(), kind, migration_.embedder.dim};
+bool Reembedder::has_note(Engine& engine, uint8_t kind) const {
   // A replica that is out of reach or behind shows nothing. There is a next time.
   auto txn = engine.begin_read(ReadConsistency::stale(0));
-  if (!txn) return;
-  for (bool is_whole_round = !progress.last; true; is_whole_round = true) {
-    const auto found = find_outdated(*txn, vectors, progress.last, 1);
-    if (!found) return;
-    if (!found->empty()) {
-      progress.last = found->back().element;
-      return;
-    }
-    progress.last.reset();
-    if (is_whole_round) break;
-  }
-  progress.is_clean = true;
+  if (!txn) return false;
+  const auto note = graph::dedup::find(*txn, engine.store(), engine.shard(), note_id(kind),
+                                       Clock::system().now_us());
+  return note && *note;
+}
+
+auto Reembedder::leave_note(Engine& engine, uint8_t kind) const -> Result<> {
+  const auto committed = engine.commit(exec::CommitMode::kBackground,
+                                       pb::EffectsBatch{.shard_id = engine.shard(),
+                                                        .request_id = note_id(kind),
+                                                        .created_at_us = Clock::system().now_us()});
+  if (!committed) return fail(committed.error().message());
+  return {};
 }
 
 bool Reembedder::is_done() const {
@@ -187,7 +193,7 @@ bool Reembedder::is_done() const {
   return all && std::ranges::all_of(all->shards, [&](const auto& engine) {
            return std::ranges::all_of(kKinds, [&](uint8_t kind) {
              const auto found = migration_.progress.find({engine->shard(), kind});
-             return found != migration_.progress.end() && found->second.is_clean;
+             return found != migration_.progress.end() && found->second.is_done;
            });
          });
 }

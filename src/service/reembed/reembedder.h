@@ -3,8 +3,11 @@
 //
 // `SetEmbedder` marks such a migration in the cluster's configuration. Each node then embeds the
 // names and facts of the shards that it leads anew, a few at a time, while clients read and write.
-// Finished vectors are known by their length, so no text is embedded twice, not even after a crash.
-// The mark is cleared by a node that sees all shards and finds nothing left.
+// Those that had no vector get one, too: perhaps only the old embedder refused them. Finished
+// vectors are known by their length, so no text is embedded twice, not even after a crash.
+//
+// A shard where nothing is left to do keeps a note of that among the requests that it has carried
+// out, which all its replicas see. A node that finds one in every shard clears the mark.
 
 #pragma once
 
@@ -24,7 +27,7 @@
 #include "inference/role_backend.h"
 #include "raft/leadership.h"
 #include "service/models/model_config.h"
-#include "service/reembed/outdated_vectors.h"
+#include "service/reembed/needed_vectors.h"
 
 namespace kelbrant::service {
 
@@ -50,10 +53,12 @@ class Reembedder {
   template <typename T = void>
   using Result = kelbrant::Result<T, std::string>;
 
-  // How far the vectors of one kind in a shard have been looked through.
+  // How far the vectors of one kind in a shard have been made anew.
   struct Progress {
-    std::optional<storage::Uuid16> last;  // outdated one that was found; none yet in this round
-    bool is_clean = false;                // a whole round has found none
+    // After the first round, whatever has no vector has a text that the embedder refuses.
+    Needs needs = Needs::kOutdatedOrMissing;
+    std::optional<storage::Uuid16> last;  // that was found; none yet in this round
+    bool is_done = false;
   };
   struct Migration {
     uint64_t version = 0;  // of the configuration
@@ -66,21 +71,25 @@ class Reembedder {
   std::chrono::nanoseconds pass();
   bool is_leading(const exec::Engine& engine) const;
 
-  // Embeds anew what is outdated, and returns how much that was.
+  // Embeds what needs a vector, and returns how much that was.
   Result<uint64_t> migrate(exec::Engine& engine, uint8_t kind, Progress& progress);
-  Result<std::vector<OutdatedVector>> find_next(exec::Engine& engine, const VectorSet& vectors,
-                                                const Progress& progress) const;
+  Result<std::vector<TextToEmbed>> find_next(exec::Engine& engine, const VectorSet& vectors,
+                                             const Progress& progress) const;
+
+  // One outcome for each text. It is an error if the model refuses that text, such as one that is
+  // too long for it: they must not keep the others waiting.
+  Result<std::vector<inference::Result<inference::Embedding>>> embed(
+      const std::vector<TextToEmbed>& texts);
+
+  // Stores the vectors. A refused text loses the outdated one that it has.
   static Result<> replace(exec::Engine& engine, const VectorSet& vectors,
-                          const std::vector<OutdatedVector>& outdated,
-                          std::vector<inference::Embedding> embeddings);
+                          const std::vector<TextToEmbed>& texts,
+                          std::vector<inference::Result<inference::Embedding>> embeddings);
 
-  // Leaves out the texts that the model refuses, such as ones that are too long for it: they must
-  // not keep the others waiting. `refusal` is then the reason of the last.
-  Result<std::vector<inference::Embedding>> embed(std::vector<OutdatedVector>& outdated,
-                                                  std::optional<std::string>& refusal);
-
-  // Looks on in the replica of a shard that another node migrates.
-  void look_through(exec::Engine& engine, uint8_t kind, Progress& progress) const;
+  // The note of a shard that is done.
+  Bytes note_id(uint8_t kind) const;
+  bool has_note(exec::Engine& engine, uint8_t kind) const;
+  Result<> leave_note(exec::Engine& engine, uint8_t kind) const;
 
   bool is_done() const;
   void clear_mark() const;

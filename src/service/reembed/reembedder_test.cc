@@ -2,6 +2,7 @@
 
 #include "cluster/testing/test_cluster.h"
 #include "graph/acl.h"
+#include "graph/builtins/names.h"
 #include "index/vector/registry.h"
 #include "inference/remote/testing/model_server.h"
 #include "meta/testing/test_meta_group.h"
@@ -26,6 +27,7 @@ void commit(Engine& engine, std::vector<pb::Effect> effects) {
 
 pb::NodeRecord node(const Uuid16& uuid, std::string name) {
   return {.uuid = uuid.to_bytes(),
+          .labels = {graph::labels::kEntity},
           .name = std::move(name),
           .group_id = "g",
           .acl_tag = AclTag::group_for("g").to_bytes()};
@@ -82,24 +84,28 @@ class Reembedding : public testing::Test {
       std::make_shared<inference::SharedRoleRegistry>();
 };
 
-TEST_F(Reembedding, ReplacesTheVectorsThatHaveAnotherLength) {
+TEST_F(Reembedding, GivesEveryEntityAndFactANewVector) {
   const inference::ModelServer old_model({"--dimensions", "4"});
   const inference::ModelServer new_model({"--dimensions", "8"});
   const TestCluster cluster(1, 1);
   const std::shared_ptr<Engine> engine = cluster.engine(cluster.leader(1), 1);
   const Uuid16 named = uuid(1), without = uuid(2), nameless = uuid(3), of_pack = uuid(4),
-               deleted = uuid(5), fact = uuid(6);
+               deleted = uuid(5), fact = uuid(6), untold = uuid(7), document = uuid(8);
+  const auto edge = [&](const Uuid16& uuid) {
+    return pb::Effect::put_edge({.edge_uuid = uuid.to_bytes(),
+                                 .src = named.to_bytes(),
+                                 .dst = without.to_bytes(),
+                                 .fact = "Ada knows Bob",
+                                 .group_id = "g",
+                                 .acl_tag = AclTag::group_for("g").to_bytes()});
+  };
+  pb::NodeRecord paper = node(document, "paper.pdf");
+  paper.labels = {graph::labels::kDocument};
   commit(*engine,
          {pb::Effect::put_node(node(named, "Ada")), pb::Effect::put_node(node(without, "Bob")),
           pb::Effect::put_node(node(nameless, "")), pb::Effect::put_node(node(of_pack, "Packed")),
-          pb::Effect::put_edge({.edge_uuid = fact.to_bytes(),
-                                .src = named.to_bytes(),
-                                .dst = without.to_bytes(),
-                                .fact = "Ada knows Bob",
-                                .group_id = "g",
-                                .acl_tag = AclTag::group_for("g").to_bytes()}),
-          vector(0, named), vector(0, nameless), vector(0, of_pack), vector(0, deleted),
-          vector(1, fact)});
+          pb::Effect::put_node(paper), edge(fact), edge(untold), vector(0, named),
+          vector(0, nameless), vector(0, of_pack), vector(0, deleted), vector(1, fact)});
   {
     pb::NodeRecord packed = node(of_pack, "Packed");
     packed.acl_tag = AclTag{AclTag::Kind::kPackScope, 1}.to_bytes();
@@ -123,7 +129,9 @@ TEST_F(Reembedding, ReplacesTheVectorsThatHaveAnotherLength) {
 
   EXPECT_EQ(length(*engine, 0, named), 8);
   EXPECT_EQ(length(*engine, 1, fact), 8);
-  EXPECT_EQ(length(*engine, 0, without), 0);
+  EXPECT_EQ(length(*engine, 0, without), 8);
+  EXPECT_EQ(length(*engine, 1, untold), 8);
+  EXPECT_EQ(length(*engine, 0, document), 0);
   EXPECT_EQ(length(*engine, 0, nameless), 4);
   EXPECT_EQ(length(*engine, 0, of_pack), 4);
   EXPECT_EQ(length(*engine, 0, deleted), 4);
@@ -150,27 +158,24 @@ TEST_F(Reembedding, GoesOnForAsLongAsVectorsHaveTheWrongLength) {
   EXPECT_EQ(models.requests()[2]["body"]["input"].size(), 1);
 }
 
-TEST_F(Reembedding, PassesOverTextsThatTheModelRefuses) {
+TEST_F(Reembedding, EndsWithoutTheTextsThatTheModelRefuses) {
   const inference::ModelServer models({"--dimensions", "8"});
   models.set_script({{{"contains", "too long"}, {"status", 400}}});
   const TestCluster cluster(1, 1);
   const std::shared_ptr<Engine> engine = cluster.engine(cluster.leader(1), 1);
-  // They come first, as after a restart that found the others done.
   constexpr uint8_t kRefused = 100;
   for (uint8_t number = 1; number <= kRefused; ++number) {
-    commit(*engine,
-           {pb::Effect::put_node(node(uuid(number), "too long")), vector(0, uuid(number))});
+    commit(*engine, {pb::Effect::put_node(node(uuid(number), "too long"))});
+    if (number % 2 == 0) commit(*engine, {vector(0, uuid(number))});
   }
   const Uuid16 taken = uuid(kRefused + 1);
   commit(*engine, {pb::Effect::put_node(node(taken, "Eve")), vector(0, taken)});
   use_model(models, 1);
   const auto reembedder = start(cluster[0]);
-  EXPECT_TRUE(eventually([&] { return length(*engine, 0, taken) == 8; }));
-  EXPECT_EQ(length(*engine, 0, uuid(1)), 4);
-  EXPECT_TRUE(is_marked());
-  models.set_script(inference::Json::array());
-  EXPECT_TRUE(eventually([&] { return !is_marked(); }));
-  EXPECT_EQ(length(*engine, 0, uuid(1)), 8);
+  ASSERT_TRUE(eventually([&] { return !is_marked(); }));
+  EXPECT_EQ(length(*engine, 0, taken), 8);
+  // A later embedder may have vectors as long as the old ones, which must not pass for its own.
+  EXPECT_EQ(length(*engine, 0, uuid(2)), 0);
 }
 
 TEST_F(Reembedding, AsksAModelThatTakesNothingForLittle) {
@@ -220,11 +225,13 @@ TEST_F(Reembedding, PaysForNothingTwiceAfterARestart) {
 
 TEST_F(Reembedding, EndsOnceAllShardsAreDone) {
   const inference::ModelServer models({"--dimensions", "8"});
+  models.set_script({{{"contains", "too long"}, {"status", 400}}});
   const TestCluster cluster(2, 2);
   for (const uint32_t shard : {1, 2}) {
     cluster.make_leader(shard, shard - 1);
     commit(*cluster.engine(shard - 1, shard),
-           {pb::Effect::put_node(node(uuid(1), "Ada")), vector(0, uuid(1))});
+           {pb::Effect::put_node(node(uuid(1), "Ada")), vector(0, uuid(1)),
+            pb::Effect::put_node(node(uuid(2), "too long"))});
   }
   use_model(models, 1);
   const auto first = start(cluster[0]);

@@ -47,13 +47,6 @@ Record* find_by_id(std::vector<Record>& records, const std::string& id) {
   return found == records.end() ? nullptr : &*found;
 }
 
-void drop_override(pb::PromptOverrides& overrides, const std::string& role,
-                   const std::string& base_version) {
-  std::erase_if(overrides.entries, [&](const pb::PromptOverrideEntry& entry) {
-    return entry.role == role && entry.base_version == base_version;
-  });
-}
-
 }  // namespace
 
 Result<std::optional<pb::LlmConfig>> read_llm_config(Txn& txn, const Store& store) {
@@ -206,7 +199,9 @@ Result<VersionConflict> apply_set_prompt_override(Txn& txn, const Store& store,
                                                   const pb::SetPromptOverride& command) {
   return change<pb::PromptOverrides>(
       txn, store, command.base_config_version, [&](pb::PromptOverrides& overrides) {
-        drop_override(overrides, command.role, command.base_version);
+        std::erase_if(overrides.entries, [&](const pb::PromptOverrideEntry& entry) {
+          return entry.role == command.role && entry.base_version == command.base_version;
+        });
         overrides.entries.push_back({.role = command.role,
                                      .base_version = command.base_version,
                                      .source = command.source,
@@ -220,10 +215,15 @@ Result<VersionConflict> apply_set_prompt_override(Txn& txn, const Store& store,
 
 Result<VersionConflict> apply_clear_prompt_override(Txn& txn, const Store& store,
                                                     const pb::ClearPromptOverride& command) {
-  return change<pb::PromptOverrides>(txn, store, command.base_config_version,
-                                     [&](pb::PromptOverrides& overrides) {
-                                       drop_override(overrides, command.role, command.base_version);
-                                     });
+  return change<pb::PromptOverrides>(
+      txn, store, command.base_config_version, [&](pb::PromptOverrides& overrides) {
+        // Its revision stays: the next override must not pass for this one.
+        for (pb::PromptOverrideEntry& entry : overrides.entries) {
+          if (entry.role != command.role || entry.base_version != command.base_version) continue;
+          entry.source.clear();
+          entry.updated_at_us = 0;
+        }
+      });
 }
 
 }  // namespace kelbrant::meta

@@ -15,6 +15,7 @@ namespace {
 std::vector<inference::PromptOverride> overrides_from_row(const pb::PromptOverrides& row) {
   std::vector<inference::PromptOverride> overrides;
   for (const pb::PromptOverrideEntry& entry : row.entries) {
+    if (entry.updated_at_us == 0) continue;  // dropped
     overrides.push_back({entry.role, entry.base_version, entry.source, entry.revision});
   }
   return overrides;

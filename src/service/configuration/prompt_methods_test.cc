@@ -77,6 +77,9 @@ TEST_F(Prompts, AreEditedForTheWholeCluster) {
             std::tuple(3, 0, "v1"));
   must(prompts.refresh());
   EXPECT_EQ(other->get(kDreams, "v1")->effective_version, "v1");
+
+  // What was read with the first two is outdated, and must not pass for current.
+  EXPECT_EQ(must(update("three")).effective_version, "v1+r3");
 }
 
 TEST_F(Prompts, GetAnotherRevisionThanThoseOfOtherNodes) {

@@ -216,8 +216,8 @@ void DreamWorker::alert_if_over_budget(const pb::DreamJob& job, const std::strin
       fmt::format("dream budget exhausted — {}/{} estimated tokens spent", use->used, use->budget);
   record.error = fmt::format(
       "group '{}' has spent an estimated {} of its {}-token dream budget on this node; dreamer LLM "
-      "legs are skipped until the budget is raised (SetGroupPolicy with DREAM_MUTABILITY_MUTABLE / "
-      "dream.default_budget) or the node restarts",
+      "legs are skipped until the budget is raised (SetGroupPolicy / dream.default_budget) or the "
+      "node restarts. Without DREAM_MUTABILITY_MUTABLE, SetGroupPolicy makes the group immutable.",
       group_id, use->used, use->budget);
   record.status = DebugStatus::kError;
   record.category = DebugCategory::kError;

@@ -100,12 +100,16 @@ struct Window {
   bool is_last = true;
 };
 
-// The name of a turn is only its beginning.
+// The turn, of which the name is only the beginning, and what its caller says that it is about.
 Episode read_episode(const Uuid16& uuid, const pb::NodeRecord& node) {
   const std::string* const content = text_at(node.attributes, "content");
-  const std::string text = content && !content->empty() ? *content : text_of(node);
+  const std::string& turn = content && !content->empty() ? *content : node.name;
+  std::string text(first_characters(turn, enrich::kMaxTextCharacters));
+  if (!node.summary.empty()) {
+    text.append(" ").append(first_characters(node.summary, enrich::kMaxTextCharacters));
+  }
   return {uuid, exec::search::NodeFields(node).valid_at_us.value_or(node.created_at_us),
-          std::string(first_characters(text, enrich::kMaxTextCharacters))};
+          std::move(text)};
 }
 
 Result<Window> next_window(const DreamStep& step) {

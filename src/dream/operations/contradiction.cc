@@ -36,7 +36,7 @@ bool are_antonyms(std::string_view relation, std::string_view other) {
 }
 
 constexpr size_t kPairsPerCall = 32;
-constexpr uint64_t kTokensPerAnswer = 64;
+constexpr uint64_t kTokensPerPair = 64;  // beside those of the two texts
 
 struct Fact {
   Uuid16 smaller_end;
@@ -93,9 +93,8 @@ class Judge {
     std::vector<enrich::Question> questions;
     uint64_t tokens = 0;
     for (const Pair& pair : pairs) {
-      auto question = TRY(question_for(pair));
+      auto question = TRY(question_for(pair, tokens));
       if (!question) continue;
-      tokens += estimated_tokens(inference::to_text(*question)) + kTokensPerAnswer;
       questions.push_back({asked.size(), *std::move(question)});
       asked.push_back(pair);
     }
@@ -117,14 +116,15 @@ class Judge {
   }
 
  private:
-  // Nothing if one of the facts has gone.
-  Result<std::optional<inference::Json>> question_for(const Pair& pair) const {
+  // Nothing if one of the facts has gone. Otherwise its price is added to the tokens.
+  Result<std::optional<inference::Json>> question_for(const Pair& pair, uint64_t& tokens) const {
     const graph::Store& store = step_.engine->store();
     const uint32_t shard = step_.engine->shard();
     rivize::Txn txn = store.begin();
     const auto fact = TRY(graph::get_edge(txn, store, shard, pair.first));
     const auto other = TRY(graph::get_edge(txn, store, shard, pair.second));
     if (!fact || !other) return std::nullopt;
+    tokens += estimated_tokens(fact->fact) + estimated_tokens(other->fact) + kTokensPerPair;
     return TRY(enrich::question_about(txn, store, shard, *fact, {&*other, 1}));
   }
 

@@ -181,13 +181,15 @@ TEST_F(OperationsTest, ConsolidationReadsWholeTurnsInTheirOrder) {
     pb::NodeRecord turn =
         exec::episode(number, std::string("I work at ") + place, number == 3 ? 2'000'000 : 3);
     turn.name = "I work";
+    if (number == 3) turn.summary = "A new job.";
     shard.put(std::move(turn));
   }
   shard.put(exec::episode(5, std::string(9'000, 'x'), 1));
   EXPECT_EQ(run(consolidate), 21);
-  EXPECT_THAT(model->prompts.back(),
-              testing::HasSubstr("18. Thursday 1970-01-01T00:00:00Z: \"I work at Acme\"\n"
-                                 "19. Thursday 1970-01-01T00:00:02Z: \"I work at Globex\"\n"));
+  EXPECT_THAT(
+      model->prompts.back(),
+      testing::HasSubstr("18. Thursday 1970-01-01T00:00:00Z: \"I work at Acme\"\n"
+                         "19. Thursday 1970-01-01T00:00:02Z: \"I work at Globex A new job.\"\n"));
   EXPECT_THAT(model->prompts.back(), testing::Not(testing::HasSubstr(std::string(2'001, 'x'))));
   const exec::Engine& engine = *shard.engine();
   rivize::Txn txn = engine.store().begin();
@@ -335,6 +337,7 @@ TEST_F(OperationsTest, ContradictionsAreFoundByNameOrByTheModel) {
                 R"({"answers": [{"index": 0, )" + none + R"("untrue": [0]}, {"index": 1, )" + none +
                     R"("untrue": [9]}, {"index": 40, )" + none + R"("untrue": [0]}]})");
   EXPECT_EQ(run(find_contradictions), 1);
+  EXPECT_EQ(spent, 2 * (6 + 6 + 4) + 3 * 64);
   EXPECT_THAT(nodes("Conflict"), SizeIs(2));
   EXPECT_EQ(run(find_contradictions), 0);
 
@@ -392,7 +395,7 @@ TEST_F(OperationsTest, ReplayScoresAnewWhatIsRecentOrHasChanged) {
   const graph::ElementAccess later{numbered_uuid(1), 5, clock.now_ms()};
   must(graph::flush_accesses(engine.store(), engine.shard(), {&later, 1}));
   run(replay);
-  EXPECT_FALSE(node(numbered_uuid(1)).attributes.contains("weakened"));
+  EXPECT_TRUE(node(numbered_uuid(1)).attributes.contains("weakened"));
 }
 
 }  // namespace

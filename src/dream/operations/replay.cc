@@ -127,11 +127,8 @@ Result<> ask_for_importance(const DreamStep& step, std::span<Element> elements) 
 
 void score(Attributes& attributes, const Element& element) {
   attributes.insert_or_assign("salience", pb::PValue::float_value(element.salience));
-  if (element.is_weak) {
-    attributes.insert_or_assign("weakened", pb::PValue::bool_value(true));
-  } else {
-    attributes.erase("weakened");
-  }
+  // Whatever was weak once keeps the mark.
+  if (element.is_weak) attributes.insert_or_assign("weakened", pb::PValue::bool_value(true));
   if (element.importance) {
     attributes.insert_or_assign("importance_llm", pb::PValue::float_value(*element.importance));
   }

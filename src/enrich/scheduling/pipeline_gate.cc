@@ -73,7 +73,7 @@ void PipelineGate::publish(const inference::RoleRegistry& roles,
     members.push_back(
         {.role = inference::PipelineRole::reviewer(reviewer.reviewer_id).canonical_name(),
          .profile_id = reviewer.profile_id,
-         .error = profile.error().message()});
+         .error = fmt::format("reviewer role resolution: {}", profile.error().message())});
   }
   memory_ops_->pipelines.set(shard_, {.shard_id = shard_,
                                       .gated = is_gated,

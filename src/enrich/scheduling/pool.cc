@@ -108,14 +108,20 @@ EnrichmentPool::EnrichmentPool(std::shared_ptr<EnrichmentWorker> worker, EnrichS
 Result<uint64_t> EnrichmentPool::poll_once() {
   // A sweep looks at every waiting session. Rests in between keep sweeps to a fifth of the time.
   constexpr int kRest = 4;
+  const steady_clock::time_point began = steady_clock::now();
+  pass_ = {};
   while (alarm_->sleep(rest_, false)) {
     const steady_clock::time_point start = steady_clock::now();
     const Result<size_t> at_work = sweep();
-    rest_ = kRest * (steady_clock::now() - start);
+    pass_.sweep = steady_clock::now() - start;
+    rest_ = kRest * pass_.sweep;
     if (!at_work) return fail(at_work.error());
 
-    const Result<uint64_t> advanced = take_progress();
-    if (!advanced || *advanced > 0 || *at_work == 0) return advanced;
+    const Progress progress = TRY(take_progress());
+    if (progress.advanced > 0 || *at_work == 0) {
+      tell_pass(progress, began);
+      return progress.advanced;
+    }
     const int64_t wait_us = next_due_us_ ? *next_due_us_ - worker_->now_us() : kMaxWaitUs;
     if (!alarm_->sleep(std::chrono::microseconds(std::clamp<int64_t>(wait_us, 0, kMaxWaitUs)),
                        true)) {
@@ -128,20 +134,15 @@ Result<uint64_t> EnrichmentPool::poll_once() {
 Result<size_t> EnrichmentPool::sweep() {
   // After a snapshot, this brings the queue of waiting episodes up to date.
   TRY(worker_->engine().begin_read(exec::ReadConsistency::as_it_is()));
-  const steady_clock::time_point start = steady_clock::now();
   const AtWork at_work = recall_work();
   const int64_t now_us = worker_->now_us();
   queue_.clear();
   std::vector<Episode> lanes = TRY(leasable_lanes(at_work, now_us));
-  const size_t count = lanes.size();
+  // The sweep after the last progress finds nothing.
+  if (const size_t count = at_work.sessions.size() + lanes.size(); count > 0) pass_.lanes = count;
   const BatchSchedule* batch = settings_.schedule.batch();
-  std::list<LaneWork> work = batch ? TRY(batch_work(*batch, std::move(lanes), now_us))
+  std::list<LaneWork> work = batch ? TRY(batch_work(*batch, std::move(lanes), at_work, now_us))
                                    : stream_work(std::move(lanes), at_work);
-  if (!work.empty() && !batch && pass_lines.pass(now_us)) {
-    log_line("enrichment pass (shard {}): lanes={} units={} at_work={} sweep={}ms",
-             worker_->engine().shard(), count, work.size(), at_work.sessions.size(),
-             ms_since(start));
-  }
   worker_->tell_queue(std::move(queue_));
   const size_t units = at_work.sessions.size() + work.size();
   if (units == 0) last_begun_.clear();
@@ -319,22 +320,61 @@ void EnrichmentPool::run(LaneWork& work) {
       return episode.second.state != before;
     });
   };
+  const bool is_shared = work.episodes.size() > 1;
   const Result<uint64_t> advanced = advance();
   const MutexLock lock(progress_mutex_);
   if (advanced) {
-    advanced_ += *advanced;
+    progress_.advanced += *advanced;
+    if (is_shared) progress_.batched += *advanced;
   } else if (!error_) {
     error_ = advanced.error();
   }
 }
 
-Result<uint64_t> EnrichmentPool::take_progress() {
+Result<EnrichmentPool::Progress> EnrichmentPool::take_progress() {
   const MutexLock lock(progress_mutex_);
-  const uint64_t advanced = std::exchange(advanced_, 0);
+  const Progress progress = std::exchange(progress_, {});
   if (std::optional<Error> error = std::exchange(error_, std::nullopt)) {
     return fail(*std::move(error));
   }
-  return advanced;
+  return progress;
+}
+
+void EnrichmentPool::tell_pass(const Progress& progress, steady_clock::time_point began) const {
+  if (pass_.lanes == 0 || !pass_lines.pass(worker_->now_us())) return;
+  const uint32_t shard = worker_->engine().shard();
+  const int64_t sweep_ms =
+      std::chrono::duration_cast<std::chrono::milliseconds>(pass_.sweep).count();
+  const BatchSchedule* const schedule = settings_.schedule.batch();
+  if (!schedule) {
+    log_line(
+        "enrichment pass (shard {}): lanes={} threads={} batched={} advanced={} sweep={}ms "
+        "run={}ms",
+        shard, pass_.lanes, std::clamp<uint64_t>(settings_.max_lanes, 1, pass_.lanes),
+        progress.batched, progress.advanced, sweep_ms, ms_since(began));
+    return;
+  }
+  log_line(
+      "enrichment batch pass (shard {}): groups={} flushing={} deferred={} advanced={} sweep={}ms "
+      "run={}ms",
+      shard, pass_.flushing + pass_.deferred.size(), pass_.flushing, pass_.deferred.size(),
+      progress.advanced, sweep_ms, ms_since(began));
+  constexpr size_t kMaxShown = 8;
+  for (const WaitingGroup& group : pass_.deferred | std::views::take(kMaxShown)) {
+    const int64_t waited_s = group.waited_us / 1'000'000;
+    if (group.deadline_us == 0) {
+      log_line(
+          "  deferred {}: pending={} waited={}s — waiting for a session close or {} pending "
+          "episodes (no age deadline configured)",
+          group.id, group.pending, waited_s, schedule->trigger_episodes);
+    } else {
+      log_line(
+          "  deferred {}: pending={} waited={}s of {}s — flushes on the deadline, a session "
+          "close, or {} pending episodes",
+          group.id, group.pending, waited_s, group.deadline_us / 1'000'000,
+          schedule->trigger_episodes);
+    }
+  }
 }
 
 // Moves the episode on up to the next extraction, which several sessions may share.
@@ -391,42 +431,26 @@ Result<std::vector<Episode>> EnrichmentPool::advance_together(std::span<const Ep
 // --- Schedule "batch" ---
 
 Result<std::list<LaneWork>> EnrichmentPool::batch_work(const BatchSchedule& schedule,
-                                                       std::vector<Episode> lanes, int64_t now_us) {
+                                                       std::vector<Episode> lanes,
+                                                       const AtWork& at_work, int64_t now_us) {
   std::vector<WaitingGroup> groups = TRY(waiting_groups(schedule, std::move(lanes), now_us));
   std::list<LaneWork> flushes;
-  std::vector<const WaitingGroup*> deferred;
+  pass_.deferred.clear();
   for (WaitingGroup& group : groups) {
     if (const auto reason = reason_to_flush(schedule, group)) {
       draining_.insert(group.id);
       flushes.push_back({std::move(group.episodes), reason});
       continue;
     }
-    deferred.push_back(&group);
     tell_wait(group.episodes, kWaitsForBatch);
-    if (group.deadline_us == 0 || group.pending == 0) continue;
-    const int64_t due_us = now_us + (group.deadline_us - group.waited_us);
-    next_due_us_ = std::min(next_due_us_.value_or(due_us), due_us);
-  }
-
-  if (groups.empty() || !pass_lines.pass(now_us)) return flushes;
-  log_line("enrichment batch pass (shard {}): groups={} flushing={} deferred={}",
-           worker_->engine().shard(), groups.size(), flushes.size(), deferred.size());
-  constexpr size_t kMaxShown = 8;
-  for (const WaitingGroup* group : deferred | std::views::take(kMaxShown)) {
-    const int64_t waited_s = group->waited_us / 1'000'000;
-    if (group->deadline_us == 0) {
-      log_line(
-          "  deferred {}: pending={} waited={}s — waiting for a session close or {} pending "
-          "episodes (no age deadline configured)",
-          group->id, group->pending, waited_s, schedule.trigger_episodes);
-    } else {
-      log_line(
-          "  deferred {}: pending={} waited={}s of {}s — flushes on the deadline, a session "
-          "close, or {} pending episodes",
-          group->id, group->pending, waited_s, group->deadline_us / 1'000'000,
-          schedule.trigger_episodes);
+    if (group.deadline_us > 0 && group.pending > 0) {
+      const int64_t due_us = now_us + (group.deadline_us - group.waited_us);
+      next_due_us_ = std::min(next_due_us_.value_or(due_us), due_us);
     }
+    group.episodes.clear();
+    pass_.deferred.push_back(std::move(group));
   }
+  pass_.flushing = at_work.groups.size() + flushes.size();
   return flushes;
 }
 

@@ -68,9 +68,14 @@ class EnrichmentPool {
 
   void tell_wait(std::span<const Episode> episodes, std::string_view waits_for);
 
+  // The episodes that have moved on.
+  struct Progress {
+    uint64_t advanced = 0;
+    uint64_t batched = 0;  // of them, those that have shared their model calls
+  };
   void run(LaneWork& work) EXCLUDES(progress_mutex_);
-  // How many episodes have moved on since the last call, or the first error.
-  Result<uint64_t> take_progress() EXCLUDES(progress_mutex_);
+  // Since the last call, or the first error.
+  Result<Progress> take_progress() EXCLUDES(progress_mutex_);
   Result<uint64_t> run_lane(Episode episode);
   void part_long_texts(LaneWork& work);
 
@@ -84,12 +89,22 @@ class EnrichmentPool {
     std::vector<Episode> episodes;
   };
   Result<std::list<LaneWork>> batch_work(const BatchSchedule& schedule, std::vector<Episode> lanes,
-                                         int64_t now_us);
+                                         const AtWork& at_work, int64_t now_us);
   Result<std::vector<WaitingGroup>> waiting_groups(const BatchSchedule& schedule,
                                                    std::vector<Episode> lanes, int64_t now_us);
   std::optional<FlushReason> reason_to_flush(const BatchSchedule& schedule,
                                              const WaitingGroup& group) const;
   Result<uint64_t> flush_group(const BatchSchedule& schedule, const LaneWork& work);
+
+  // What the log tells of the sweeps since `poll_once` was called.
+  struct Pass {
+    std::chrono::nanoseconds sweep{};
+    size_t lanes = 0;  // that could be worked on, or were being worked on
+    // Of the schedule "batch", in groups:
+    size_t flushing = 0;
+    std::vector<WaitingGroup> deferred;
+  };
+  void tell_pass(const Progress& progress, std::chrono::steady_clock::time_point began) const;
 
   // Moves episodes of one group and state on together. Returns them as they are then: some may have
   // to try again, or have failed. Those that were wiped, replayed or taken over are left out.
@@ -100,6 +115,7 @@ class EnrichmentPool {
   const std::shared_ptr<Alarm> alarm_;
   graph::PendingLanes lanes_;
   QueueReasons queue_;  // of the sweep under way, for operators
+  Pass pass_;
   std::optional<int64_t> next_due_us_;
   std::chrono::nanoseconds rest_{};                       // before the next sweep
   uint64_t begun_ = 0;                                    // units of work, so far
@@ -110,7 +126,7 @@ class EnrichmentPool {
   std::unordered_set<std::string> draining_;  // groups that are flushed until they are empty
 
   Mutex progress_mutex_;
-  uint64_t advanced_ GUARDED_BY(progress_mutex_) = 0;
+  Progress progress_ GUARDED_BY(progress_mutex_);
   std::optional<Error> error_ GUARDED_BY(progress_mutex_);  // the first
 
   LaneThreads threads_;

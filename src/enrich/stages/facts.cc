@@ -24,7 +24,7 @@ namespace {
 constexpr std::string_view kSaidAt = "said_at";  // when each of the fact's `episodes` was
 
 // Turns that a fact remembers. Whoever finds it reads them all.
-constexpr ptrdiff_t kMostTurns = 256;
+constexpr ptrdiff_t kMostTurns = 4096;
 
 // What has this fact in its `ended_by`, and since when.
 constexpr std::string_view kEnds = "ends";

@@ -1,5 +1,6 @@
-// What each stage hands on to the next in the episode's checkpoint, as JSON. The fields that only
-// `run` and `effects` share, such as vectors, are gone before it is stored.
+// What each stage hands on to the next in the episode's checkpoint, as JSON. The debug log shows it,
+// for which some fields are there. Those that only `run` and `effects` share, such as vectors, are
+// gone before it is stored.
 
 #pragma once
 
@@ -116,12 +117,16 @@ struct ResolutionPlanItem {
 };
 
 struct ResolutionPlan {
+  std::string group_id;
+  bool filter_active = false;  // other scopes were searched too
   std::vector<ResolutionPlanItem> items;
   StageProvenance resolver;
 
   static constexpr std::string_view kName = "ResolutionPlan";
   static constexpr auto fields() {
-    return std::tuple(field("items", &ResolutionPlan::items),
+    return std::tuple(field("group_id", &ResolutionPlan::group_id),
+                      field("filter_active", &ResolutionPlan::filter_active),
+                      field("items", &ResolutionPlan::items),
                       field("resolver", &ResolutionPlan::resolver));
   }
 };
@@ -130,12 +135,14 @@ struct ResolvedEntity {
   Uuid16 uuid;
   std::string name;  // as the turn has it
   std::string entity_type;
+  bool subject = false;  // whom "I" means
   std::vector<uint32_t> windows;
 
   static constexpr std::string_view kName = "ResolvedEntity";
   static constexpr auto fields() {
     return std::tuple(field("uuid", &ResolvedEntity::uuid), field("name", &ResolvedEntity::name),
                       field("entity_type", &ResolvedEntity::entity_type),
+                      field("subject", &ResolvedEntity::subject),
                       field("windows", &ResolvedEntity::windows));
   }
 };
@@ -286,11 +293,13 @@ struct EmbeddedName {
 
 struct PersistPlan {
   std::vector<EmbeddedName> names;
+  std::string group_id;
   StageProvenance embedder;
 
   static constexpr std::string_view kName = "PersistPlan";
   static constexpr auto fields() {
     return std::tuple(field("names", &PersistPlan::names),
+                      field("group_id", &PersistPlan::group_id),
                       field("embedder", &PersistPlan::embedder));
   }
 };

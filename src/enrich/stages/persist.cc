@@ -16,7 +16,7 @@ Result<std::vector<Bytes>> embed_names(const StageTools& tools, Episodes episode
   for (const auto& [uuid, checkpoint] : episodes) {
     rivize::Txn txn = tools.engine.store().begin();
     const auto output = TRY(from_blob<InvalidatedBlob>(checkpoint.stage_output_blob));
-    PersistPlan plan{.embedder = embedder};
+    PersistPlan plan{.group_id = checkpoint.group_id, .embedder = embedder};
     for (const ResolvedEntity& entity : output.resolved_entities) {
       // As the graph has it.
       auto name = TRY(node_name(txn, tools.engine.store(), tools.engine.shard(), entity.uuid));

@@ -101,8 +101,10 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
   std::vector<ResolutionPlan> plans;
   std::vector<std::string> names;
   for (const auto& [uuid, checkpoint] : episodes) {
-    ResolutionPlan plan{.resolver =
-                            uses_provided_entities(checkpoint) ? caller_provenance() : resolver};
+    ResolutionPlan plan{
+        .group_id = checkpoint.group_id,
+        .filter_active = !checkpoint.filter_snapshot.empty(),
+        .resolver = uses_provided_entities(checkpoint) ? caller_provenance() : resolver};
     auto extracted = TRY(from_blob<EntitiesExtractedBlob>(checkpoint.stage_output_blob));
     for (ExtractedEntity& entity : extracted.entities) {
       names.push_back(entity.name);
@@ -323,9 +325,11 @@ class EntityWriter {
       entities.push_back({.uuid = uuid,
                           .name = item.entity.name,
                           .entity_type = item.entity.entity_type,
+                          .subject = item.subject,
                           .windows = item.entity.windows});
       return;
     }
+    known->subject |= item.subject;
     // An entity without windows belongs to all of them.
     if (item.entity.windows.empty()) known->windows.clear();
     if (known->windows.empty()) return;

@@ -111,7 +111,7 @@ def a_fork_that_cannot_end_does_not_begin():
         assert refusal(lambda: fork(all=True)).startswith(
             "RESOURCE_EXHAUSTED: record 00000000-0000-0000-0000-000000000001 of the pack is too large")
         assert refusal(lambda: fork(local_ids={"local_ids": [id_of(3)]})).endswith(
-            "of the pack has an attribute of its own called 'radizezur.source_cid'")
+            "has an attribute of its own called 'radizezur.source_cid'")
         copies = agent.ExecuteCypher(query="MATCH (n {group_id: 'home'}) RETURN n").rows
         expect(list(copies), [])
         # An edge need not have a type.

@@ -148,9 +148,10 @@ class ScopeExport {
       if (scanned_bytes_ > max_bytes) {
         return limit_exceeded("scan_bytes", scanned_bytes_, max_bytes);
       }
-      const auto record = TRY(wire::decode<Record>(row));
-      if (!graph::AclTag::from_bytes(record.acl_tag)) return invalid_stored("acl_tag");
-      if (scope_.admits(record)) TRY(visit(id, record));
+      const auto record = wire::decode<Record>(row);
+      if (!record) return fail(Error(record.error()).within("invalid stored protobuf"));
+      if (!graph::AclTag::from_bytes(record->acl_tag)) return invalid_stored("acl_tag");
+      if (scope_.admits(*record)) TRY(visit(id, *record));
       return storage::Walk::kContinue;
     };
     return graph::scan_group(txn_, store_, shard_, {.group_id = group_id_, .kind = kind}, look_at);

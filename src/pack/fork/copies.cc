@@ -73,9 +73,11 @@ kelbrant::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uu
   for (const std::string_view key :
        {stamps::kSourceCid, stamps::kSourceVersion, stamps::kForkedAt, stamps::kOriginalOrigin}) {
     if (!attributes.contains(key)) continue;
-    return refused(PackFault(Code::kForkConflict).with_local_id(local_id.view()),
-                   fmt::format("record {} of the pack has an attribute of its own called '{}'",
-                               storage::uuid_text(local_id), key));
+    return refused(
+        PackFault(Code::kForkConflict).with_local_id(local_id.view()),
+        fmt::format("mounted Pack content collides with fork provenance: record {} has an "
+                    "attribute of its own called '{}'",
+                    storage::uuid_text(local_id), key));
   }
   pb::PMap origin;
   Attributes& before = origin.entries;

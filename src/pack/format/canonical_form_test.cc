@@ -31,7 +31,13 @@ TEST(License, IsAnExpressionOfTheStandard) {
        "(GPL-2.0-only WITH GCC-exception-2.0)  AND MIT"},
       {"DocumentRef-a.b:LicenseRef-c-1 OR LicenseRef-d",
        "DocumentRef-a.b:LicenseRef-c-1 OR LicenseRef-d"},
-      {"", "byte 0: the expression ends too early"},
+      {"Apache 2.0", "Apache-2.0"},
+      {"The Apache License, Version 2", "Apache-2.0"},
+      {"MIT/Apache-2.0", "MIT OR Apache-2.0"},
+      {"(MIT License or GPLv3) and LGPL v2.1+", "(MIT OR GPL-3.0-only) AND LGPL-2.1-or-later"},
+      {"", "byte 0: no license"},
+      {"BSD", "byte 0: unknown license"},
+      {"/MIT", "byte 0: unexpected slash"},
       {"Proprietary", "byte 0: unknown license"},
       {"LicenseRef-", "byte 0: unknown license"},
       {"MIT Zlib", "byte 4: an operator is missing"},
@@ -150,7 +156,7 @@ TEST(CanonicalForm, OfTheRest) {
         "manifest field citation.spdx_license is invalid: inherited citations must not repeat a "
         "license"},
        {[](auto& citation) { citation.spdx_license = ""; },
-        "invalid SPDX expression : citation.spdx_license: byte 0: the expression ends too early"},
+        "invalid SPDX expression : citation.spdx_license: byte 0: no license"},
        {[](auto& citation) { citation.spdx_license = "mit"; }, "changed"}});
   check<pb::PackEvidence>(evidence(), {{[](auto& evidence) { evidence.content = "other"; },
                                         "evidence digest does not match its source bytes"}});

@@ -9,8 +9,9 @@
 
 namespace kelbrant::pack {
 
-// The expression with its identifiers and operators in the letter case of the standard: "mit or
-// zlib" becomes "MIT OR Zlib". One that is right already comes back as it is.
+// The expression as the standard writes it: "mit or zlib" becomes "MIT OR Zlib", and so do names
+// that people use, such as "Apache 2.0", "GPLv3" and "MIT License", and the slash in "MIT/Zlib".
+// One that is right already comes back as it is.
 kelbrant::Result<std::string> canonical_license(std::string_view expression);
 
 }  // namespace kelbrant::pack

@@ -79,8 +79,10 @@ Checked<Attributes> materialize_properties(std::vector<pb::PackProperty>& proper
   attributes.reserve(properties.size() + 8);  // and what is stamped
   for (pb::PackProperty& property : properties) {
     if (!property.value) return refuse(Code::kMalformed);
-    // Only use may say how useful something is, not whoever wrote the pack.
-    if (std::ranges::count(graph::kLearnedFromUse, property.key) > 0) continue;
+    // Searches rank what is used together higher, and that is not for the pack's author to say.
+    if (property.key == graph::kHebbianWeight || property.key == graph::kHebbianPotentiated) {
+      continue;
+    }
     TRY(stamp(attributes, property.key, TRY(materialize_value(std::move(*property.value)))));
   }
   return attributes;

@@ -65,9 +65,10 @@ TEST_F(MaterializeTest, APackCannotMakeItsOwnClaimsLookCheckedOrUseful) {
   pb::PackNode node{.local_id = id_of(1),
                     .properties = {{"radizezur.citation_ids", pb::PackValue::int_value(1)},
                                    {"radizezur.citations", pb::PackValue::int_value(1)},
-                                   {"hebbian_weight", pb::PackValue::int_value(1)}}};
+                                   {"hebbian_weight", pb::PackValue::int_value(1)},
+                                   {"salience", pb::PackValue::int_value(1)}}};
   const pb::Effect record = must(materializer_.materialize(node));
-  EXPECT_EQ(record.op.put_node()->attributes.size(), 2);  // of the CID and the id
+  EXPECT_EQ(record.op.put_node()->attributes.size(), 3);  // the CID, the id and the salience
 
   node.citation_ids = {id_of(9)};
   EXPECT_EQ(error_text(materializer_.materialize(node)), "malformed Radizezur");

@@ -16,6 +16,7 @@ void ModelHealth::record(const LlmCall& call, const InferError* error) {
   const int64_t now_us = clock_.now_us();
   const int64_t took_us = std::chrono::duration_cast<microseconds>(call.duration).count();
   const MutexLock lock(mutex_);
+  if (call.vector_length > 0) vector_length_ = call.vector_length;
   if (answers) {
     if (outage_ && outage_->is_logged) {
       log_line("the model {} at {} answers again", call.key.model, call.key.provider);

@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <optional>
 #include <string>
@@ -34,10 +35,17 @@ class ModelHealth {
   // Nothing while calls succeed, and as long as nobody asks: the model may have come back.
   std::optional<ModelOutage> outage() const;
 
+  // Of the vectors that it gave last; 0 if it gave none.
+  size_t vector_length() const {
+    const MutexLock lock(mutex_);
+    return vector_length_;
+  }
+
  private:
   const Clock& clock_;
   mutable Mutex mutex_;
   std::optional<ModelOutage> outage_ GUARDED_BY(mutex_);
+  size_t vector_length_ GUARDED_BY(mutex_) = 0;
 };
 
 }  // namespace kelbrant::inference

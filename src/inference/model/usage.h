@@ -10,6 +10,8 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <type_traits>
+#include <vector>
 
 #include "base/clock.h"
 #include "base/function_ref.h"
@@ -65,6 +67,7 @@ struct LlmCall {
   std::optional<double> reply_cost_usd;  // what the provider says it cost
   pb::CostModel cost_model;              // all zero: the built-in list prices
   std::chrono::nanoseconds duration{};
+  size_t vector_length = 0;     // of an answer that has vectors
   ModelHealth* health = nullptr;  // of the profile
 };
 
@@ -111,6 +114,9 @@ Result<T> accounted(LlmCall call, const CallOptions& options,
   const auto start = std::chrono::steady_clock::now();
   Result<T> outcome = body(call);
   call.failed = !outcome;
+  if constexpr (std::is_same_v<T, std::vector<Embedding>>) {
+    if (outcome && !outcome->empty()) call.vector_length = outcome->front().size();
+  }
   call.duration = std::chrono::steady_clock::now() - start;
   const bool is_stopped = options.stop.stop_requested();
   if (!is_stopped) call.health->record(call, call.failed ? &outcome.error() : nullptr);

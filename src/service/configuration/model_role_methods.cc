@@ -200,6 +200,12 @@ class ModelRoles {
     return reranker == failed.end() ? State::kDownloading : State::kError;
   }
 
+  // Of the embedder's vectors; 0 if it has not been asked yet.
+  size_t vector_length() const {
+    const auto profile = in_use_->snapshot().profile_for(inference::PipelineRole::kEmbedder);
+    return profile ? profile->health->vector_length() : 0;
+  }
+
   pb::EmbedderStatus live_status(const pb::LlmConfig& config) const {
     if (!embedder_) {
       if (!config.embedder) return {.state = State::kAbsent};
@@ -218,6 +224,14 @@ class ModelRoles {
       case EmbedderLiveness::State::kResolving:
         return {.state = State::kDownloading, .detail = embedder.model_id, .dim = embedder.dim};
       case EmbedderLiveness::State::kReady:
+        if (const size_t length = vector_length(); length != 0 && embedder.dim != 0 &&
+                                                   length != embedder.dim) {
+          return {.state = State::kError,
+                  .detail = fmt::format("{}: its vectors have a length of {}, not {}. Set the "
+                                        "embedder again, with that length",
+                                        embedder.model_id, length, embedder.dim),
+                  .dim = embedder.dim};
+        }
         return {.state = State::kReady, .detail = embedder.model_id, .dim = embedder.dim};
       case EmbedderLiveness::State::kFailed:
         return {.state = State::kError,

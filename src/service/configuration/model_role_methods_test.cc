@@ -122,5 +122,24 @@ TEST(Embedder, TellsWhetherItCanBeUsed) {
   EXPECT_EQ(status().dim, 4);
 }
 
+TEST(Embedder, TellsThatItsVectorsHaveAnotherLength) {
+  const inference::ModelServer models({"--dimensions", "8"});
+  const ModelNode node;
+  node.add_provider(models.url());
+  must(node.call(
+      LlmConfigService::kSetEmbedder,
+      pb::SetEmbedderRequest{.embedder = pb::EmbedderConfig{.kind = pb::EmbedderKind::kRemote,
+                                                            .provider_id = "p",
+                                                            .model_id = "stand-in-embed",
+                                                            .dim = 80}}));
+  const auto status = [&] {
+    return must(node.call(LlmConfigService::kGetEmbedderStatus, pb::GetEmbedderStatusRequest()));
+  };
+  ASSERT_TRUE(eventually([&] { return status().state == State::kReady; }));
+  must(inference::build_live_role_backend(node.registry)->embed({"text"}, {}));
+  EXPECT_EQ(status().state, State::kError);
+  EXPECT_THAT(status().detail, HasSubstr("its vectors have a length of 8, not 80"));
+}
+
 }  // namespace
 }  // namespace kelbrant::service

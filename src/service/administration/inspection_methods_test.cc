@@ -154,6 +154,16 @@ TEST_F(InspectionMethods, ShowTheWorkUnderWay) {
   EXPECT_EQ(pipelines({.shard_id = 3}), 1);
   EXPECT_EQ(pipelines({.shard_id = 3, .all_shards = true}), 2);
   EXPECT_EQ(pipelines({}), 2);
+
+  // A damaged queue of turns hides nothing else.
+  const exec::Engine& engine = node.engine();
+  rivize::Txn txn = engine.store().begin();
+  must(txn.put(engine.store()[storage::Cf::kEnrichPending],
+               storage::Key::of(engine.shard(), ByteView("damaged")), {}));
+  must(txn.commit());
+  const auto damaged = ask({});
+  ASSERT_THAT(damaged.ops, SizeIs(4));
+  EXPECT_THAT(damaged.ops[3].error, testing::HasSubstr("enrich_pending key shape"));
 }
 
 TEST_F(InspectionMethods, SayWhatIsWrongWithARequest) {

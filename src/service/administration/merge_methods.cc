@@ -221,8 +221,9 @@ edge::Status commit_error(const Error& error, const pb::MergeEntitiesRequest& re
           "full, never partially applied)",
           context, error.message()));
     case Error::kNotLeader:
+      if (error.may_be_done()) return error.within(context);
       return {edge::StatusCode::kUnavailable,
-              fmt::format("{}: leadership or routing moved before the merge was confirmed ({}); "
+              fmt::format("{}: leadership or routing moved before the merge committed ({}); "
                           "retry against the current leader",
                           context, error.message()),
               error.details()};

@@ -155,10 +155,17 @@ class NodeInspection {
     for (const auto& engine : coordinator_->owner_shard_engines()) {
       constexpr size_t kMostWaiting = 100;
       if (!engine->status().is_leader()) continue;
-      std::ranges::move(TRY(in_context("memory-op queue read failed",
-                                       enrich::first_in_queue(*engine, *operations_,
-                                                              request.group_id, kMostWaiting))),
-                        std::back_inserter(operations));
+      auto waiting = enrich::first_in_queue(*engine, *operations_, request.group_id, kMostWaiting);
+      if (waiting) {
+        std::ranges::move(*waiting, std::back_inserter(operations));
+      } else {
+        // The work under way can be shown all the same.
+        operations.push_back({.kind = pb::MemoryOpKind::kEnrich,
+                              .group_id = request.group_id,
+                              .shard_id = engine->shard(),
+                              .blocked_on = enrich::blocked_on_queue("turns that cannot be listed"),
+                              .error = waiting.error().message()});
+      }
     }
     for (MemoryOp& op : operations) {
       if (!request.group_id.empty() && op.group_id != request.group_id) continue;

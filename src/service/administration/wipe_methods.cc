@@ -107,7 +107,7 @@ class Wipes {
   template <typename Response>
   edge::Result<> run(edge::Call& call, const Wipe& wipe, Response& reply) const {
     if (!proposer_) return run_here(call, wipe, reply);
-    const std::vector<uint32_t> shards = targets(wipe.group_id);
+    const std::vector<uint32_t> shards = TRY(targets(wipe.group_id));
     for (const uint32_t shard : shards) TRY(require_no_packs(shard, wipe));
     for (const uint32_t shard : shards) {
       // Whoever has asked again stores new data as soon as that is answered.
@@ -156,8 +156,12 @@ class Wipes {
 
   // A group's own shard comes first. Scripts that named another group, or none, may have stored
   // some of it on any other.
-  std::vector<uint32_t> targets(std::string_view group_id) const {
+  edge::Result<std::vector<uint32_t>> targets(std::string_view group_id) const {
     const auto routing = routing_->current();
+    if (routing->table().shards.empty()) {
+      return fail(edge::failed_precondition(
+          "no routing table on this node; cannot resolve shard leaders for the wipe"));
+    }
     std::vector<uint32_t> shards;
     if (!group_id.empty()) shards.push_back(routing->shard_of(group_id));
     for (const pb::ShardInfo& shard : routing->table().shards) {

@@ -7,7 +7,10 @@ import { NodeStatus } from "@schema/meta_pb";
 import { inspect, toNode } from "./clients";
 import { usePoll } from "./live";
 
-export function hasLeft(cluster: ClusterStatus, { nodeId, status }: NodeStatusInfo): boolean {
+export function hasLeft(
+  cluster: { shards: { members: bigint[] }[] },
+  { nodeId, status }: { nodeId: bigint; status: NodeStatus },
+): boolean {
   return (
     status === NodeStatus.DRAINING &&
     !cluster.shards.some(({ members }) => members.includes(nodeId))

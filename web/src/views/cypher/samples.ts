@@ -4,6 +4,7 @@ export const SAMPLES = [
   {
     label: "What is known",
     script: `MATCH (n:Entity {group_id: $group_id})
+WHERE n.superseded_by IS NULL
 RETURN n.name AS name, n.summary AS summary, n.created_at AS since
 ORDER BY name
 LIMIT 100`,

@@ -2,6 +2,7 @@ import type { StoreOverview } from "@schema/admin_inspect_pb";
 import { useState } from "react";
 import { GroupChooser } from "../../app/GroupChooser";
 import { linkTo } from "../../app/route";
+import { Wipe } from "../../app/Wipe";
 import { inspect } from "../../client/clients";
 import { usePoll } from "../../client/live";
 import { useKept } from "../../client/store";
@@ -13,7 +14,6 @@ import { Checkpoints } from "./Checkpoints";
 import { Deletion } from "./Deletion";
 import { FAMILIES } from "./families";
 import { Postings } from "./Postings";
-import { Wipe } from "./Wipe";
 
 export default function Data() {
   const overview = usePoll(15_000, (options) => inspect.getStoreOverview({}, options));

@@ -5,11 +5,12 @@ import {
   type MemoryOverview,
   type PipelineStatusInfo,
 } from "@schema/admin_inspect_pb";
+import { EmbedderStatus_State as Embedder, type EmbedderStatus } from "@schema/llm_config_pb";
 import { NodeStatus } from "@schema/meta_pb";
 import type { ReactNode } from "react";
 import { linkTo } from "../../app/route";
 import { Standstill } from "../../app/Standstill";
-import { inspect } from "../../client/clients";
+import { inspect, models, quietly } from "../../client/clients";
 import { isMeta, leaderOf } from "../../client/leader";
 import { outagesOf, useOperations, usePipelines } from "../../client/learning";
 import { usePoll } from "../../client/live";
@@ -27,6 +28,9 @@ export default function Overview() {
   const learning = usePipelines();
   const operations = useOperations();
   const cluster = usePoll(INTERVAL, (options) => inspect.getClusterStatus({}, options));
+  const embedder = usePoll(INTERVAL, (options) =>
+    models.getEmbedderStatus({}, { ...options, ...quietly() }),
+  );
   const answering = useAnswering();
   const polls = [memory, learning, operations, cluster];
   const health = cluster.data && healthOf(cluster.data, answering);
@@ -42,6 +46,7 @@ export default function Overview() {
           learning={learning.data!}
           operations={operations.data!}
           health={health!}
+          embedder={embedder.data}
         />
       )}
       <Card
@@ -86,6 +91,7 @@ interface Health {
   leaderless: number;
   /** Shards whose data is on its way here. */
   installing: number;
+  epoch: bigint;
   /** Also the group that keeps what the cluster knows of itself. */
   isComplete: boolean;
 }
@@ -104,6 +110,7 @@ function healthOf(status: ClusterStatus, answering?: bigint[]): Health {
     shards: shards.length,
     leaderless: leaderless.filter((shard) => !isMeta(shard)).length,
     installing,
+    epoch: status.routingEpoch,
     isComplete: nodesUp === nodes.length && leaderless.length === 0 && installing === 0,
   };
 }
@@ -114,8 +121,9 @@ function Verdict(props: {
   learning: PipelineStatusInfo[];
   operations: MemoryOpInfo[];
   health: Health;
+  embedder: EmbedderStatus | undefined;
 }) {
-  const { memory, learning, operations, health } = props;
+  const { memory, learning, operations, health, embedder } = props;
   const problems: ReactNode[] = [];
   const held = learning.find((shard) => shard.gated);
   if (held) {
@@ -135,6 +143,13 @@ function Verdict(props: {
     problems.push(
       <>
         {outage}. <a href={linkTo("providers")}>See Providers</a>
+      </>,
+    );
+  }
+  if (embedder?.state === Embedder.ERROR) {
+    problems.push(
+      <>
+        The embedder needs you: {embedder.detail}. <a href={linkTo("providers")}>See Providers</a>
       </>,
     );
   }
@@ -202,7 +217,7 @@ function Verdict(props: {
 }
 
 function ClusterFigures({ health }: { health: Health }) {
-  const { nodes, nodesUp, shards, leaderless, installing } = health;
+  const { nodes, nodesUp, shards, leaderless, installing, epoch } = health;
   return (
     <Stats>
       <Stat label="Nodes" value={count(nodes)} note={`${nodesUp} up, ${nodes - nodesUp} not up`} />
@@ -210,6 +225,11 @@ function ClusterFigures({ health }: { health: Health }) {
         label="Shards"
         value={count(shards)}
         note={leaderless > 0 ? `${leaderless} without a known leader` : "each with a leader"}
+      />
+      <Stat
+        label="Routing epoch"
+        value={count(epoch)}
+        note="rises when groups move between shards"
       />
       <Stat
         label="Installing a snapshot"

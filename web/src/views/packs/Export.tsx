@@ -79,7 +79,7 @@ export function Export({ group, onClose }: { group: string; onClose: () => void 
     save(file, name);
     setSaved({ name, size, cid: packCidText(cid) });
   });
-  const isReady = form.title.trim() && form.categories.length > 0 && !exporting.isRunning;
+  const isReady = form.categories.length > 0 && !exporting.isRunning;
 
   if (saved) {
     return (
@@ -116,18 +116,20 @@ export function Export({ group, onClose }: { group: string; onClose: () => void 
           value={form.title}
           onChange={(title) => setForm({ ...form, title })}
           autoFocus
+          required
         />
         <TextField
           label="Version"
           value={form.version}
           onChange={(version) => setForm({ ...form, version })}
+          required
         />
         <TextField
           label="Licence"
           value={form.licence}
           onChange={(licence) => setForm({ ...form, licence })}
-          placeholder="CC0-1.0"
-          hint="Its SPDX name"
+          hint="Such as CC0-1.0 or MIT"
+          required
         />
       </div>
       <TextField
@@ -135,6 +137,7 @@ export function Export({ group, onClose }: { group: string; onClose: () => void 
         value={form.authors}
         onChange={(authors) => setForm({ ...form, authors })}
         placeholder="did:key:…"
+        required
         hint="One of them must sign the file. “kelbrant keygen --identity” makes a key and prints its did:key."
       />
       <fieldset className="pack-content">

@@ -2,6 +2,7 @@ import { ShardKind, type RoutingTable } from "@schema/meta_pb";
 import { useParameter } from "../../app/route";
 import { inspect } from "../../client/clients";
 import { usePoll } from "../../client/live";
+import { hasLeft } from "../../client/nodes";
 import { count, counted, enumName } from "../../ui/format";
 import { Segments } from "../../ui/form";
 import { Card, Loaded, Stat, Stats, ViewHead } from "../../ui/parts";
@@ -25,7 +26,10 @@ export default function Routing() {
             <Stats>
               <Stat label="Epoch" value={count(table.epoch)} />
               <Stat label="Shards" value={count(table.shards.length)} />
-              <Stat label="Nodes" value={count(table.nodes.length)} />
+              <Stat
+                label="Nodes"
+                value={count(table.nodes.filter((node) => !hasLeft(table, node)).length)}
+              />
               <Stat
                 label="Frozen slots"
                 value={count(table.frozenSlots.length)}

@@ -1,5 +1,6 @@
 import type { Setting } from "@schema/settings_pb";
 import { useState } from "react";
+import { Wipe } from "../../app/Wipe";
 import { settings } from "../../client/clients";
 import { usePoll, type Poll } from "../../client/live";
 import { useKept } from "../../client/store";
@@ -14,6 +15,7 @@ export default function Settings() {
   const catalog = usePoll(5000, (options) => settings.getSettings({}, options));
   const [wanted, setWanted] = useKept("settings.filter", "");
   const [onlyEditable, setOnlyEditable] = useKept("settings.editable", false);
+  const [toDelete, setToDelete] = useState<string>();
   const words = wanted.toLowerCase().split(/\s+/).filter(Boolean);
   const matches = (setting: Setting) => {
     const text = `${setting.key} ${setting.category} ${setting.description} ${setting.envVar}`;
@@ -69,6 +71,7 @@ export default function Settings() {
           });
         }}
       </Loaded>
+      <Wipe asked={toDelete} onAsk={setToDelete} />
     </>
   );
 }

@@ -1,11 +1,11 @@
 import { useState } from "react";
-import { useGroup } from "../../app/GroupChooser";
-import { admin } from "../../client/clients";
-import { useAction } from "../../client/live";
-import { ConfirmByTyping } from "../../ui/dialog";
-import { wiped } from "../../ui/format";
-import { Button, TextField } from "../../ui/form";
-import { Card, Notice } from "../../ui/parts";
+import { admin } from "../client/clients";
+import { useAction } from "../client/live";
+import { ConfirmByTyping } from "../ui/dialog";
+import { wiped } from "../ui/format";
+import { Button, TextField } from "../ui/form";
+import { Card, Notice } from "../ui/parts";
+import { useGroup } from "./GroupChooser";
 
 const ALL = "WIPE ALL";
 
@@ -14,7 +14,7 @@ export function Wipe(props: {
   /** The group whose deletion is to be confirmed; empty for all groups. */
   asked: string | undefined;
   onAsk: (group: string | undefined) => void;
-  onDeleted: () => void;
+  onDeleted?: () => void;
 }) {
   const { asked, onAsk } = props;
   const [chosen] = useGroup();
@@ -25,7 +25,7 @@ export function Wipe(props: {
     const reply = await admin.wipeNamespace({ groupId: asked!, confirm: true });
     const whose = asked ? `Group ${asked} is gone` : "All groups are gone";
     setOutcome(`${whose}: ${wiped(reply)}.`);
-    props.onDeleted();
+    props.onDeleted?.();
   });
   return (
     <Card title="Delete memory">

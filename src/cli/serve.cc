@@ -40,14 +40,15 @@ ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
 // Null if it cannot listen at the address. The node then runs without a console.
 std::shared_ptr<node::ConsoleServer> start_console(const std::string& address,
                                                    std::string_view node_url) {
-  progress_line("kelbrant serve: admin UI on http://{}", address);
   auto console = node::ConsoleServer::start(address, node::console_assets(), node_url);
   if (console) {
+    progress_line("kelbrant serve: admin UI on http://{}", address);
     const auto metrics = std::make_shared<node::NodeMetrics>();  // until the node has its own
     (*console)->serve_metrics([metrics] { return metrics->page(); });
     return *console;
   }
-  log_line("kelbrant serve: admin UI failed: {}", console.error().message());
+  log_line("kelbrant serve: admin UI failed: {}. The node runs without its console",
+           console.error().message());
   return nullptr;
 }
 

@@ -247,7 +247,7 @@ def a_reviewer_reads_what_is_told():
         expect(len(found), 2)
         status = node.client.GetPipelineStatus().shards[0]
         expect([(member.role, member.error) for member in status.members if not member.ok],
-               [("reviewer:idle", "no profile is assigned to role reviewer:idle")])
+               [("reviewer:idle", "reviewer role resolution: no profile is assigned to role reviewer:idle")])
 
 
 @check

@@ -1,6 +1,6 @@
-// What each stage hands on to the next in the episode's checkpoint, as JSON. The debug log shows it,
-// for which some fields are there. Those that only `run` and `effects` share, such as vectors, are
-// gone before it is stored.
+// What each stage hands on to the next in the episode's checkpoint, as JSON. The debug log shows
+// it, for which some fields are there. Those that only `run` and `effects` share, such as vectors,
+// are gone before it is stored.
 
 #pragma once
 

@@ -67,7 +67,7 @@ struct LlmCall {
   std::optional<double> reply_cost_usd;  // what the provider says it cost
   pb::CostModel cost_model;              // all zero: the built-in list prices
   std::chrono::nanoseconds duration{};
-  size_t vector_length = 0;     // of an answer that has vectors
+  size_t vector_length = 0;       // of an answer that has vectors
   ModelHealth* health = nullptr;  // of the profile
 };
 

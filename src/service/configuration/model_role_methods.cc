@@ -224,8 +224,8 @@ class ModelRoles {
       case EmbedderLiveness::State::kResolving:
         return {.state = State::kDownloading, .detail = embedder.model_id, .dim = embedder.dim};
       case EmbedderLiveness::State::kReady:
-        if (const size_t length = vector_length(); length != 0 && embedder.dim != 0 &&
-                                                   length != embedder.dim) {
+        if (const size_t length = vector_length();
+            length != 0 && embedder.dim != 0 && length != embedder.dim) {
           return {.state = State::kError,
                   .detail = fmt::format("{}: its vectors have a length of {}, not {}. Set the "
                                         "embedder again, with that length",

@@ -9,8 +9,11 @@ namespace {
 
 using Kind = Error::Kind;
 
+// Empty for a number that is no kind of its own.
 std::string_view heading(Kind kind) {
   switch (kind) {
+    case Kind::kMemory:
+      return "memory error";
     case Kind::kInvalidArgs:
       return "invalid arguments";
     case Kind::kNotFound:
@@ -25,6 +28,8 @@ std::string_view heading(Kind kind) {
       return "transaction conflict";
     case Kind::kTooLarge:
       return "too large";
+    case Kind::kMemoryLimit:
+      return "memory limit reached";
     case Kind::kInvalidDb:
       return "invalid database";
     case Kind::kLocked:
@@ -38,10 +43,18 @@ std::string_view heading(Kind kind) {
     case Kind::kUnknown:
       return "unknown error";
   }
-  std::unreachable();
+  return {};
 }
 
 }  // namespace
+
+Error Error::from_code(int32_t code) {
+  const auto kind = static_cast<Kind>(code);
+  if (kind == Kind::kUnknown || heading(kind).empty()) {
+    return Error(Kind::kUnknown, fmt::format("code {}", code));
+  }
+  return Error(kind, kind == Kind::kIo ? "io error" : "");
+}
 
 std::string Error::message() const {
   if (kind_ == Kind::kNotFound) return std::string(heading(kind_));

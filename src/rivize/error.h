@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <utility>
 
@@ -13,24 +14,30 @@ namespace kelbrant::rivize {
 
 class Error {
  public:
-  enum class Kind {
-    kInvalidArgs,
-    kNotFound,
-    kIo,
-    kCorruption,
-    kExists,
-    kConflict,
-    kTooLarge,
-    kInvalidDb,
-    kLocked,
-    kReadOnly,
-    kBusy,
-    kPoisoned,
-    kUnknown,
+  // The numbers are codes, by which a failure can be told where only a number goes.
+  enum class Kind : int32_t {
+    kMemory = -1,
+    kInvalidArgs = -2,
+    kNotFound = -3,
+    kIo = -4,
+    kCorruption = -5,
+    kExists = -6,
+    kConflict = -7,
+    kTooLarge = -8,
+    kMemoryLimit = -9,
+    kInvalidDb = -10,
+    kLocked = -12,
+    kReadOnly = -13,
+    kBusy = -14,
+    kPoisoned = -15,
+    kUnknown = 0,
   };
 
   explicit Error(Kind kind, std::string detail = {}) : kind_(kind), detail_(std::move(detail)) {}
   Error(const IoError& error) : Error(Kind::kIo, error.message()) {}
+
+  // The error of a bare code, which carries no detail of its own.
+  static Error from_code(int32_t code);
 
   Kind kind() const { return kind_; }
 

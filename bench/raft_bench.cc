@@ -38,8 +38,10 @@ constexpr uint64_t kEntriesBehind = 1'000'000;
 class BareEngine {
  public:
   explicit BareEngine(const std::string& dir)
-      : db_(must(rivize::DB::open(
-            {.path = dir, .sync_mode = rivize::SyncMode::kFull, .block_cache_bytes = 512 << 20}))),
+      : db_(must(rivize::DB::open({.path = dir,
+                                   .unified_memtable = true,
+                                   .unified_sync_mode = rivize::SyncMode::kFull,
+                                   .block_cache_bytes = 512 << 20}))),
         rows_(*must(db_.create_column_families({{"rows", {}}})).front()) {}
 
   void write() {

@@ -1,8 +1,8 @@
 // rivize_bench DIR [ROWS]: the storage engine's operations per second, one line a workload.
 //
-// One family, no compression, a block cache of 512 MiB, one transaction for each commit, read or
-// scan, and no sync except in `durable-*`. The first line is the disk's own rate of small synced
-// appends, which bounds those.
+// One family in the unified layout, no compression, a block cache of 512 MiB, one transaction for
+// each commit, read or scan, and no sync except in `durable-*`. The first line is the disk's own
+// rate of small synced appends, which bounds those.
 
 #include <algorithm>
 #include <array>
@@ -105,7 +105,10 @@ class Bench {
 
  private:
   DB open(SyncMode mode) const {
-    return must(DB::open({.path = dir_, .sync_mode = mode, .block_cache_bytes = 512 << 20}));
+    return must(DB::open({.path = dir_,
+                          .unified_memtable = true,
+                          .unified_sync_mode = mode,
+                          .block_cache_bytes = 512 << 20}));
   }
 
   void reopen(SyncMode mode) {

@@ -1,7 +1,6 @@
 #include "raft/raft_store.h"
 
 #include <algorithm>
-#include <chrono>
 
 #include "base/clock.h"
 #include "base/log.h"
@@ -13,15 +12,6 @@
 namespace kelbrant::raft {
 
 using rivize::SyncMode;
-
-namespace {
-
-std::string_view name_of(SyncMode mode) {
-  if (mode == SyncMode::kNone) return "None";
-  return mode == SyncMode::kFull ? "Full" : "Interval";
-}
-
-}  // namespace
 
 SyncMode sync_mode_from_env() {
   if (storage::unsafe_no_fsync()) {
@@ -46,21 +36,28 @@ core::HardState after_loss(const core::HardState& found) {
 rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& dir,
                                                            FileSystem& files, SyncMode sync_mode,
                                                            bool has_promised) {
-  const auto family = [](storage::Tier tier) -> rivize::ColumnFamilyConfig {
-    return {.write_buffer_size = storage::MemoryBudget::global().write_buffer_for(tier)};
+  const auto family = [&](storage::Tier tier) {
+    rivize::ColumnFamilyConfig config;
+    config.write_buffer_size = storage::MemoryBudget::global().write_buffer_for(tier);
+    config.max_immutable_memtables = storage::max_immutable_memtables(tier);
+    config.sync_mode = sync_mode;
+    return config;
   };
   const rivize::ColumnFamilyConfig log = family(storage::Tier::kHot);
   const rivize::ColumnFamilyConfig meta = family(storage::Tier::kWarm);
 
   rivize::Options options = storage::database_options(
       dir, sync_mode, log.write_buffer_size + meta.write_buffer_size, files);
-  options.sync_interval = std::chrono::milliseconds(128);
+  options.unified_sync_interval = log.sync_interval;
   options.accept_gaps = true;  // others may have what is missing
   rivize::DB db = TRY(storage::open_or_name(options));
   const auto families =
       TRY(storage::resolve_column_families(db, {{"rr_log", log}, {"rr_meta", meta}}));
-  log_line("raft store: effective sync modes rr_log={0} rr_meta={0} unified_wal={0}",
-           name_of(sync_mode));
+
+  const SyncMode log_mode = TRY(db.column_family_config("rr_log")).sync_mode;
+  const SyncMode meta_mode = TRY(db.column_family_config("rr_meta")).sync_mode;
+  log_line("raft store: effective sync modes rr_log={} rr_meta={} unified_wal={}",
+           sync_mode_name(log_mode), sync_mode_name(meta_mode), sync_mode_name(sync_mode));
   std::shared_ptr<RaftStore> store(
       new RaftStore(std::move(db), *families[0], *families[1], sync_mode));
   // One without rows was lost. An earlier start may have made its files anew, and ended before

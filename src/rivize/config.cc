@@ -17,6 +17,11 @@ namespace {
 
 using std::chrono::microseconds;
 
+// A list has a one-byte count; longer ones go on in the overflow section.
+constexpr size_t kMaxMainEntries = 255;
+constexpr ByteView kOverflowTag = "VESKOVF1";
+constexpr ByteView kFunctionTag = "VESKPFN1";
+
 std::unexpected<Error> invalid(std::string text) {
   return fail(Error(Error::Kind::kInvalidArgs, std::move(text)));
 }
@@ -141,15 +146,27 @@ void read(ByteReader& in, TierRule& rule) {
 }
 
 template <typename T>
-void write(Bytes& out, const std::vector<T>& list) {
-  append_varint(out, list.size());
-  for (const T& entry : list) write(out, entry);
+void write_list(Bytes& out, Bytes& overflow, const std::vector<T>& list) {
+  const size_t main_count = std::min(list.size(), kMaxMainEntries);
+  write<uint8_t>(out, main_count);
+  append_varint(overflow, list.size() - main_count);
+  for (size_t i = 0; i < list.size(); ++i) write(i < main_count ? out : overflow, list[i]);
 }
 
 template <typename T>
-void read(ByteReader& in, std::vector<T>& field) {
+void read_entries(ByteReader& in, uint64_t count, std::vector<T>& list) {
+  for (; count > 0; --count) {
+    T entry{};
+    read(in, entry);
+    if (!in.ok()) return;
+    list.push_back(std::move(entry));
+  }
+}
+
+template <typename T>
+void read_list(ByteReader& in, std::vector<T>& field) {
   std::vector<T> list;
-  for (uint64_t count = in.varint(); count > 0 && in.ok(); --count) read(in, list.emplace_back());
+  read_entries(in, in.fixed<uint8_t>(), list);
   if (in.ok()) field = std::move(list);
 }
 
@@ -160,6 +177,18 @@ std::optional<std::string> function_name(const PartitionScheme& scheme) {
 }
 
 }  // namespace
+
+std::string_view sync_mode_name(SyncMode mode) {
+  switch (mode) {
+    case SyncMode::kNone:
+      return "None";
+    case SyncMode::kFull:
+      return "Full";
+    case SyncMode::kInterval:
+      return "Interval";
+  }
+  fatal("a sync mode is one of the three");
+}
 
 Result<> ColumnFamilyConfig::validate() const {
   TRY(check_distinct(partition_rules, &PartitionRule::name, "partition", "rules"));
@@ -174,6 +203,7 @@ Result<> ColumnFamilyConfig::validate() const {
 
 Bytes ColumnFamilyConfig::encode() const {
   Bytes out;
+  Bytes overflow;
   append_sized(out, comparator);
   write(out, compression);
   write(out, write_buffer_size);
@@ -182,16 +212,24 @@ Bytes ColumnFamilyConfig::encode() const {
   write(out, bloom_enabled);
   write(out, bloom_fp_rate);
   write(out, l0_compaction_trigger);
-  write(out, compression_per_level);
+  write(out, max_immutable_memtables);
+  write(out, btree_index);
+  write(out, sync_mode);
+  write(out, sync_interval);
+  write_list(out, overflow, compression_per_level);
   write(out, compaction_style);
   write(out, fifo_max_bytes);
   write(out, fifo_ttl);
-  write(out, compression_rules);
-  write(out, partition_rules);
-  write(out, tier_rules);
-  const std::optional<std::string> function = function_name(partition_scheme);
-  write(out, function.has_value());
-  if (function) append_sized(out, *function);
+  write_list(out, overflow, compression_rules);
+  write_list(out, overflow, partition_rules);
+  write_list(out, overflow, tier_rules);
+  if (std::max({compression_per_level.size(), compression_rules.size(), partition_rules.size(),
+                tier_rules.size()}) > kMaxMainEntries) {
+    out.append(kOverflowTag).append(overflow);
+  }
+  if (const auto name = function_name(partition_scheme)) {
+    append_sized(out.append(kFunctionTag), *name);
+  }
   return out;
 }
 
@@ -206,19 +244,26 @@ ColumnFamilyConfig ColumnFamilyConfig::decode(ByteView bytes) {
   read(in, config.bloom_enabled);
   read(in, config.bloom_fp_rate);
   read(in, config.l0_compaction_trigger);
-  read(in, config.compression_per_level);
+  read(in, config.max_immutable_memtables);
+  read(in, config.btree_index);
+  read_code(in, config.sync_mode, SyncMode::kInterval);
+  read(in, config.sync_interval);
+  read_list(in, config.compression_per_level);
   read_code(in, config.compaction_style, CompactionStyle::kFifo);
   read(in, config.fifo_max_bytes);
   read(in, config.fifo_ttl);
-  read(in, config.compression_rules);
-  read(in, config.partition_rules);
-  read(in, config.tier_rules);
-  bool has_function = false;
-  read(in, has_function);
-  if (has_function) {
-    std::string name;
-    read_text(in, name);
-    if (in.ok()) config.partition_scheme = std::move(name);
+  read_list(in, config.compression_rules);
+  read_list(in, config.partition_rules);
+  read_list(in, config.tier_rules);
+  if (in.take_tag(kOverflowTag)) {
+    read_entries(in, in.varint(), config.compression_per_level);
+    read_entries(in, in.varint(), config.compression_rules);
+    read_entries(in, in.varint(), config.partition_rules);
+    read_entries(in, in.varint(), config.tier_rules);
+  }
+  if (in.take_tag(kFunctionTag)) {
+    const ByteView name = in.sized();
+    if (in.ok()) config.partition_scheme = utf8_lossy(name);
   }
   return config;
 }

@@ -17,6 +17,17 @@
 
 namespace kelbrant::rivize {
 
+// When a log reaches the disk. A commit that returned survives the death of the process in every
+// mode; the modes differ in what a power cut may take.
+enum class SyncMode : uint8_t {
+  kNone = 0,      // the newest commits, however many
+  kFull = 1,      // nothing: a commit returns once it is synced
+  kInterval = 2,  // the commits of the last interval
+};
+
+// "None", "Full" or "Interval".
+std::string_view sync_mode_name(SyncMode mode);
+
 enum class CompactionStyle : uint8_t {
   kLevel = 0,
   kFifo = 1,  // nothing is merged; the oldest tables are dropped
@@ -72,8 +83,12 @@ using PartitionScheme =
 struct ColumnFamilyConfig {
   std::string comparator = "memcmp";
 
-  // The size of level 1 and of merged tables.
+  // A memtable is frozen at this size; it is also the size of level 1 and of merged tables.
   uint64_t write_buffer_size = 64 << 20;
+  // Commits wait while this many frozen memtables await their flush.
+  uint32_t max_immutable_memtables = 20;
+  SyncMode sync_mode = SyncMode::kNone;
+  std::chrono::microseconds sync_interval = std::chrono::milliseconds(128);
 
   Compression compression = Compression::kNone;
   // Entry n holds for level n, the last for all deeper ones; empty for `compression` everywhere.
@@ -83,6 +98,7 @@ struct ColumnFamilyConfig {
   double bloom_fp_rate = 0.01;
   // Values of at least this size are kept apart from the keys, in the table's value log.
   uint64_t vlog_threshold = 512;
+  bool btree_index = false;
 
   CompactionStyle compaction_style = CompactionStyle::kLevel;
   uint64_t level_fanout = 10;

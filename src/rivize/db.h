@@ -44,7 +44,7 @@ class DB {
   // While a `Deferral` lives, its thread's commits may return before they are in the write-ahead
   // log, so that many share one system call. They are visible at once, but a crash of the process
   // can lose them, the newest first, until `write_deferred` or an ordinary commit has returned. For
-  // a caller that can repeat them. No effect in `Full` mode.
+  // a caller that can repeat them. No effect in `Full` mode or the per-family layout.
   class Deferral {
    public:
     explicit Deferral(const DB& db);
@@ -62,7 +62,8 @@ class DB {
 
   // Whether the write-ahead log that was found at the open may have lost commits that had returned:
   // it has a hole, or bytes behind its last sound frame, as also a crash in the middle of a commit
-  // leaves them. This stays so for later opens until the memtables are flushed.
+  // leaves them. This stays so for later opens until the memtables are flushed. Only known in the
+  // unified layout.
   bool may_lack_commits() const;
 
   // Creates all of the families, durably, or none. They are returned in the order given.

@@ -25,14 +25,6 @@ struct TierDef {
   FileSystem* file_system = nullptr;
 };
 
-// When the write-ahead log reaches the disk. A commit that returned survives the death of the
-// process in every mode; the modes differ in what a power cut may take.
-enum class SyncMode : uint8_t {
-  kNone,      // the newest commits, however many
-  kFull,      // nothing: a commit returns once it is synced
-  kInterval,  // the commits of the last interval
-};
-
 struct Options {
   // The database's directory; created when missing.
   std::string path;
@@ -40,13 +32,17 @@ struct Options {
   // A shared lock, no background work, no writes.
   bool read_only = false;
 
-  SyncMode sync_mode = SyncMode::kNone;
-  std::chrono::microseconds sync_interval = std::chrono::milliseconds(128);
+  // One log for all families, so that a commit over several of them is kept or lost whole.
+  bool unified_memtable = false;
+  // Converts a database that has one for each. Without this, opening it fails.
+  bool migrate_to_unified = false;
+  SyncMode unified_sync_mode = SyncMode::kNone;
+  std::chrono::microseconds unified_sync_interval = std::chrono::milliseconds(128);
   // The memtables of all families are frozen together at this size; 0 means 64 MiB.
-  uint64_t write_buffer_size = 64 << 20;
+  uint64_t unified_write_buffer = 64 << 20;
   // Commits wait while this many frozen sets of memtables await their flush.
-  uint64_t max_unflushed = 6;
-  // Opens a log even if commits are missing from its middle, as a damaged file leaves it.
+  uint64_t max_unified_immutables = 6;
+  // Opens a unified log even if commits are missing from its middle, as a damaged file leaves it.
   // `DB::may_lack_commits` tells.
   bool accept_gaps = false;
 

@@ -141,6 +141,8 @@ BudgetSources BudgetSources::of_process() {
   return {env_text, read_kernel_file, count_available_cpus()};
 }
 
+uint32_t max_immutable_memtables(Tier tier) { return share_of(tier).memtables - 1; }
+
 const MemoryBudget& MemoryBudget::global() {
   static const MemoryBudget budget = detect();
   return budget;

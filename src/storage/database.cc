@@ -60,10 +60,12 @@ rivize::Options database_options(std::string path, rivize::SyncMode sync_mode,
   };
   return {
       .path = std::move(path),
-      .sync_mode = sync_mode,
-      .sync_interval = kSyncInterval,
-      .write_buffer_size = write_buffer_size,
-      .max_unflushed = kMaxSharedImmutables,
+      .unified_memtable = true,
+      .migrate_to_unified = true,
+      .unified_sync_mode = sync_mode,
+      .unified_sync_interval = kSyncInterval,
+      .unified_write_buffer = write_buffer_size,
+      .max_unified_immutables = kMaxSharedImmutables,
       .file_cache_capacity = open_files_of_a_store(),
       .on_failed_merge = std::move(on_failed_merge),
       .on_damaged_file = on_damaged_file,
@@ -75,7 +77,10 @@ rivize::Result<rivize::DB> open_or_name(const rivize::Options& options) {
   auto db = rivize::DB::open(options);
   if (db) return db;
   log_line("store {} cannot be opened", options.path);
-  if (db.error().kind() == rivize::Error::Kind::kCorruption) {
+  // One that has lost its MANIFEST is damaged, too; but one of another version is sound.
+  const bool lost = db.error().kind() == rivize::Error::Kind::kInvalidDb &&
+                    !options.file_system->stat(options.path + "/MANIFEST");
+  if (lost || db.error().kind() == rivize::Error::Kind::kCorruption) {
     mark_damaged(*options.file_system, options.path, db.error().message());
   }
   return db;
@@ -83,6 +88,16 @@ rivize::Result<rivize::DB> open_or_name(const rivize::Options& options) {
 
 bool is_damaged(const std::string& dir, FileSystem& file_system) {
   return file_system.stat(damage_mark(dir)).has_value();
+}
+
+rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
+                                         rivize::SyncMode sync_mode) {
+  return {
+      .write_buffer_size = budget.write_buffer_for(tier),
+      .max_immutable_memtables = max_immutable_memtables(tier),
+      .sync_mode = sync_mode,
+      .sync_interval = kSyncInterval,
+  };
 }
 
 rivize::Result<std::vector<rivize::ColumnFamily*>> resolve_column_families(

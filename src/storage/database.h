@@ -20,7 +20,8 @@ namespace kelbrant::storage {
 inline constexpr std::chrono::milliseconds kSyncInterval(
     settings::constant("storage.data_sync_interval_ms"));
 
-// Failed merges are logged on standard error, and so are damaged files.
+// One log for all families, so that a commit is kept or lost whole. Failed merges are logged on
+// standard error, and so are damaged files.
 rivize::Options database_options(std::string path, rivize::SyncMode sync_mode,
                                  uint64_t write_buffer_size, FileSystem& file_system);
 
@@ -32,6 +33,10 @@ rivize::Result<rivize::DB> open_or_name(const rivize::Options& options);
 // read and written as before; but the database is to be made anew, and its directory says so to the
 // next start.
 bool is_damaged(const std::string& dir, FileSystem& file_system = FileSystem::real());
+
+// The settings of a new family of the tier.
+rivize::ColumnFamilyConfig family_config(const MemoryBudget& budget, Tier tier,
+                                         rivize::SyncMode sync_mode);
 
 // The families in the order given. The missing ones are created, all or none; the others keep the
 // settings they have.

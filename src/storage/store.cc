@@ -20,12 +20,13 @@ bool has_entries(FileSystem& file_system, const std::string& dir) {
   return names && !names->empty();
 }
 
-std::vector<rivize::ColumnFamilyDef> budgeted_families(const StoreOptions& options) {
+std::vector<rivize::ColumnFamilyDef> budgeted_families(const StoreOptions& options,
+                                                       rivize::SyncMode sync_mode) {
   std::vector<rivize::ColumnFamilyDef> families;
   for (const Family& family : kFamilies) {
-    const uint64_t budgeted = options.budget.write_buffer_for(family.tier);
-    families.push_back({std::string(family.name),
-                        {.write_buffer_size = options.write_buffer_bytes.value_or(budgeted)}});
+    rivize::ColumnFamilyConfig config = family_config(options.budget, family.tier, sync_mode);
+    config.write_buffer_size = options.write_buffer_bytes.value_or(config.write_buffer_size);
+    families.push_back({std::string(family.name), std::move(config)});
   }
   return families;
 }
@@ -43,7 +44,10 @@ void warn_of_budget_drift(const rivize::DB& db,
   std::string example;
   for (const auto& [name, budgeted] : families) {
     const auto stored = db.column_family_config(name);
-    if (!stored || is_about(stored->write_buffer_size, budgeted.write_buffer_size)) continue;
+    if (!stored || (is_about(stored->write_buffer_size, budgeted.write_buffer_size) &&
+                    stored->max_immutable_memtables == budgeted.max_immutable_memtables)) {
+      continue;
+    }
     if (deviating++ > 0) continue;
     example = fmt::format("{}: write buffer {} MiB persisted vs {} MiB budgeted", name,
                           stored->write_buffer_size >> 20, budgeted.write_buffer_size >> 20);
@@ -76,7 +80,7 @@ rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
   rivize::DB db = TRY(open_or_name(db_options));
 
   warn_if_no_fsync("data", existing, options.no_fsync);
-  auto families = budgeted_families(options);
+  auto families = budgeted_families(options, sync_mode);
   warn_of_budget_drift(db, families);
   auto handles = TRY(resolve_column_families(db, std::move(families)));
   return std::shared_ptr<Store>(new Store(dir, *options.file_system, was_damaged, std::move(db),

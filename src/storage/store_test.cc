@@ -8,7 +8,6 @@
 #include <fmt/core.h>
 
 #include "base/env.h"
-#include "base/hash/hash.h"
 #include "base/random.h"
 #include "base/testing/child_process.h"
 #include "base/testing/fault_file_system.h"
@@ -87,19 +86,6 @@ TEST(Store, KeepsEveryAcknowledgedCommitWholeWhenKilled) {
   }
 }
 
-TEST(Store, LeavesOneOfAnotherFormatAsItIs) {
-  const TempDir dir;
-  must(Store::open(dir.path(), test_store_options()));
-  Bytes manifest = must(FileSystem::real().read_file(dir / "MANIFEST", 1 << 20));
-  manifest[4] = '\1';
-  manifest.resize(manifest.size() - sizeof(uint32_t));
-  append_le(manifest, crc32(manifest));
-  must(FileSystem::real().replace_file(dir / "MANIFEST", dir / "MANIFEST.tmp", manifest));
-  EXPECT_THAT(error_text(Store::open(dir.path(), test_store_options())),
-              HasSubstr("an earlier version wrote it, in format 1"));
-  EXPECT_FALSE(is_damaged(dir.path()));
-}
-
 CHILD_MAIN(open_with_the_process_budget) {
   must(Store::open(args[0]));
   const StoreOptions defaults;
@@ -116,19 +102,22 @@ TEST(Store, GivesNewFamiliesTheirShareOfTheBudget) {
   ASSERT_EQ(child.wait(), 0);
 
   const rivize::DB db = open_database(dir.path());
-  std::map<uint64_t, std::string> families_by_size;
+  std::map<std::pair<uint64_t, uint32_t>, std::string> families_by_size;
   for (const Family& family : kFamilies) {
-    families_by_size[must(db.column_family_config(family.name)).write_buffer_size] +=
+    const rivize::ColumnFamilyConfig config = must(db.column_family_config(family.name));
+    EXPECT_EQ(config.sync_mode, rivize::SyncMode::kInterval);
+    EXPECT_EQ(config.sync_interval, std::chrono::milliseconds(200));
+    families_by_size[{config.write_buffer_size, config.max_immutable_memtables}] +=
         fmt::format("{}={} ", std::to_underlying(family.id), family.name);
   }
   const decltype(families_by_size) expected = {
-      {8'662'118,
+      {{8'662'118, 6},
        "0=g_node 1=g_edge 2=g_out 3=g_in 6=v_vec 7=s_outbox 8=s_meta 11=t_post 13=v_log 14=v_hnsw "
        "15=enrichment 16=session_buffer 31=g_edge_incidence 32=enrich_pending "},
-      {3'031'741,
+      {{3'031'741, 4},
        "4=x_label 5=x_range 9=s_dedup 10=m_state 12=t_stat 19=d_docid 20=stats 21=ref_index "
        "22=dream_jobs 34=x_group "},
-      {2'097'152,
+      {{2'097'152, 2},
        "17=challenges 18=delegations 23=coherence 24=p_trans 25=context_manifest 26=p_trans_m "
        "27=p_coact 28=fusion_w 29=trig_subs 30=ord_tree 33=pack_index "},
   };
@@ -185,7 +174,7 @@ TEST(Store, RemembersThatAFileIsDamaged) {
   must(store->settle());
   store.reset();
 
-  disk.fail_always(FaultFileSystem::on(FileOp::kRead, ".klog"));
+  disk.fail_always(FaultFileSystem::on(FileOp::kRead, "cf-g_node/"));
   store = must(Store::open("data", options));
   EXPECT_FALSE(store->has_new_damage());
   EXPECT_FALSE(read(*store));

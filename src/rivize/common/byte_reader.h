@@ -32,6 +32,13 @@ class ByteReader {
     return taken;
   }
 
+  // Takes these bytes if they come next.
+  bool take_tag(ByteView tag) {
+    if (!rest_.starts_with(tag)) return false;
+    rest_.remove_prefix(tag.size());
+    return true;
+  }
+
   // Little-endian.
   template <std::integral T>
   T fixed() {

@@ -6,6 +6,7 @@ namespace {
 void append_all_but_value(Bytes& out, const RecordRef& record, ByteView key_prefix, uint8_t flags) {
   if (record.tombstone) flags |= kTombstoneFlag;
   if (record.expiry != 0) flags |= kExpiryFlag;
+  if (record.reserved) flags |= kReservedFlag;
   char header[kMaxRecordOverhead] = {static_cast<char>(flags)};
   char* end = store_varint(header + 1, key_prefix.size() + record.key.size());
   end = store_varint(end, record.value.size());

@@ -21,6 +21,7 @@ struct RecordRef {
   uint64_t seq = 0;
   int64_t expiry = 0;  // nanoseconds since the UNIX epoch; 0 for never
   bool tombstone = false;
+  bool reserved = false;  // stored and copied, never interpreted
 };
 
 constexpr bool is_expired(int64_t expiry, int64_t now_ns) {
@@ -37,6 +38,7 @@ struct Entry : RecordRef {
 inline constexpr uint8_t kTombstoneFlag = 0x01;
 inline constexpr uint8_t kExpiryFlag = 0x02;
 inline constexpr uint8_t kSpilledFlag = 0x04;
+inline constexpr uint8_t kReservedFlag = 0x10;
 
 // The most that an encoded record takes beyond its key and value.
 inline constexpr size_t kMaxRecordOverhead = 1 + 4 * kMaxVarintSize;
@@ -59,6 +61,7 @@ inline const char* decode_entry(const char* from, const char* end, Entry& entry)
   if ((flags & kExpiryFlag) && !(from = load_varint(from, end, zigzag))) return nullptr;
   entry.expiry = static_cast<int64_t>((zigzag >> 1) ^ -(zigzag & 1));
   entry.tombstone = flags & kTombstoneFlag;
+  entry.reserved = flags & kReservedFlag;
   entry.spilled = flags & kSpilledFlag;
 
   const uint64_t left = end - from;

@@ -35,14 +35,14 @@ class BusyDisk : public testing::Test {
 
   const uint64_t seed = test_seed();
   FaultFileSystem disk{seed};
-  Options options = test_options(disk);
+  Options options = unified_options(disk);
 };
 
 TEST_F(BusyDisk, LiveRowsFillMostOfItWithoutAFailure) {
   constexpr uint64_t kCapacity = 24 << 20;
   constexpr size_t kValueSize = 400;
   disk.set_capacity(kCapacity);
-  options.write_buffer_size = 32 << 10;
+  options.unified_write_buffer = 32 << 10;
   TestDb db(options);
   Random random(seed);
   uint64_t writes = 0;
@@ -64,7 +64,7 @@ TEST_F(BusyDisk, LiveRowsFillMostOfItWithoutAFailure) {
 // every few milliseconds.
 TEST_F(BusyDisk, WritersWaitForSlowMergesButNotForFailedOnes) {
   std::atomic<int> reported = 0;
-  options.write_buffer_size = 16 << 10;
+  options.unified_write_buffer = 16 << 10;
   options.on_failed_merge = [&](const Error&) { ++reported; };
   TestDb db(options);
   disk.before_each([](const FileOperation& operation) {
@@ -100,7 +100,7 @@ TEST_F(BusyDisk, WritersWaitForSlowMergesButNotForFailedOnes) {
 }
 
 TEST_F(BusyDisk, WhoeverLetsGoOfReplacedTablesLastDoesNotDeleteThem) {
-  options.write_buffer_size = 4 << 10;
+  options.unified_write_buffer = 4 << 10;
   TestDb db(options);
   const auto fill = [&](char filler) {
     for (int row = 0; row < 1000; ++row) {

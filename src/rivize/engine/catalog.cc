@@ -8,11 +8,15 @@
 namespace kelbrant::rivize {
 
 Catalog::Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view)
-    : options_(options), store_(store), poison_(poison), view_(view) {}
+    : options_(options),
+      store_(store),
+      poison_(poison),
+      view_(view),
+      wal_layout_(requested_layout(options)) {}
 
-void Catalog::restore(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels) {
+void Catalog::restore(std::unique_ptr<ColumnFamily> family, const CfManifest& record) {
   MutexLock lock(manifest_mutex_);
-  enter(std::move(family), std::move(levels));
+  enter(std::move(family), record);
 }
 
 void Catalog::resume_flushed_at(uint64_t seq) {
@@ -20,17 +24,30 @@ void Catalog::resume_flushed_at(uint64_t seq) {
   flushed_seq_ = seq;
 }
 
+void Catalog::keep_log_state(const Manifest& manifest) {
+  MutexLock lock(manifest_mutex_);
+  wal_layout_ = manifest.wal_layout;
+  tells_what_is_flushed_ = manifest.tells_what_is_flushed();
+}
+
+Result<> Catalog::end_adoption(uint64_t flushed_seq) {
+  {
+    MutexLock lock(manifest_mutex_);
+    wal_layout_ = requested_layout(options_);
+    tells_what_is_flushed_ = true;
+  }
+  return install({}, flushed_seq);
+}
+
 Result<> Catalog::add(std::vector<std::unique_ptr<ColumnFamily>> families) {
   MutexLock lock(manifest_mutex_);
   Manifest manifest = manifest_of(*view_.get());
   for (const auto& family : families) {
-    manifest.column_families.push_back({family->name(), family->space.config.encode(), {}});
+    manifest.column_families.push_back(
+        {.name = family->name(), .config = family->space.config.encode(), .flushed_seq = 0});
   }
   TRY(write(manifest));
-  for (auto& family : families) {
-    std::shared_ptr<const Levels> empty = Levels::load(family->space, {});
-    enter(std::move(family), std::move(empty));
-  }
+  for (auto& family : families) enter(std::move(family), {});
   return {};
 }
 
@@ -38,21 +55,23 @@ Result<> Catalog::install(std::span<const FamilyEdit> edits, uint64_t flushed_se
   MutexLock lock(manifest_mutex_);
   View edited = *view_.get();
   for (const FamilyEdit& edit : edits) {
-    std::shared_ptr<const Levels>& levels = edited[edit.family->slot].levels;
-    levels = levels->with(edit.tables);
+    FamilyView& family = edited[edit.family->slot];
+    family.levels = family.levels->with(edit.tables);
+    if (edit.flushed != nullptr) {
+      family.flushed_seq = std::max(family.flushed_seq, edit.flushed->max_seq());
+    }
   }
   Manifest manifest = manifest_of(edited);
   manifest.last_seq = std::max(flushed_seq_, flushed_seq);
   TRY(write(manifest));
   flushed_seq_ = manifest.last_seq;
-  // A rotation may have changed the memtables meanwhile, so only the levels are taken over.
+  // A rotation may have changed the memtables meanwhile, so all but these is taken over.
   view_.update([&](View& view) {
     for (const FamilyEdit& edit : edits) {
       FamilyView& family = view[edit.family->slot];
       family.levels = edited[edit.family->slot].levels;
-      if (edit.flushed == nullptr) continue;
+      family.flushed_seq = edited[edit.family->slot].flushed_seq;
       std::erase_if(family.memtables, [&](const auto& held) { return held.get() == edit.flushed; });
-      family.flushed_seq = std::max(family.flushed_seq, edit.flushed->max_seq());
     }
   });
   return {};
@@ -76,10 +95,15 @@ std::shared_ptr<const Levels> Catalog::levels_of(const ColumnFamily& family) con
 }
 
 Manifest Catalog::manifest_of(const View& view) const {
-  Manifest manifest{.next_file = next_table_id_, .last_seq = flushed_seq_};
+  Manifest manifest{
+      .next_file = next_table_id_, .last_seq = flushed_seq_, .wal_layout = wal_layout_};
   for (const auto& family : families_) {
-    manifest.column_families.push_back(
-        {family->name(), family->space.config.encode(), view[family->slot].levels->records()});
+    const FamilyView& current = view[family->slot];
+    CfManifest& record = manifest.column_families.emplace_back();
+    record.name = family->name();
+    record.config = family->space.config.encode();
+    record.tables = current.levels->records();
+    if (tells_what_is_flushed_) record.flushed_seq = current.flushed_seq;
   }
   return manifest;
 }
@@ -96,9 +120,12 @@ Result<> Catalog::write(const Manifest& manifest) {
   return fail(error);
 }
 
-void Catalog::enter(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels) {
+void Catalog::enter(std::unique_ptr<ColumnFamily> family, const CfManifest& record) {
   INVARIANT(family->slot == families_.size(), "families take the slots in order");
-  view_.update([&](View& view) { view.push_back({{family->active}, std::move(levels)}); });
+  std::shared_ptr<const Levels> levels = Levels::load(family->space, record.tables);
+  view_.update([&](View& view) {
+    view.push_back({{family->active}, std::move(levels), record.flushed_seq.value_or(0)});
+  });
   WriteLock lock(names_mutex_);
   by_name_[family->name()] = family.get();
   families_.push_back(std::move(family));

@@ -32,14 +32,23 @@ struct FamilyEdit {
   const Memtable* flushed = nullptr;  // leaves the view as the tables enter it
 };
 
+inline WalLayout requested_layout(const Options& options) {
+  return options.unified_memtable ? WalLayout::kUnified : WalLayout::kPerColumnFamily;
+}
+
 class Catalog {
  public:
   Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view);
 
   // While opening: enters a family of the MANIFEST. To be called in the order of the slots.
-  void restore(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels);
+  void restore(std::unique_ptr<ColumnFamily> family, const CfManifest& record);
   void resume_table_ids_at(uint64_t id) { next_table_id_ = id; }
   void resume_flushed_at(uint64_t seq) EXCLUDES(manifest_mutex_);
+
+  // While logs are adopted, the MANIFEST goes on to say of them what it said; so an open that fails
+  // is repeated from the start.
+  void keep_log_state(const Manifest& manifest) EXCLUDES(manifest_mutex_);
+  Result<> end_adoption(uint64_t flushed_seq) EXCLUDES(manifest_mutex_);
 
   // New families, in the next slots: all of them or none.
   Result<> add(std::vector<std::unique_ptr<ColumnFamily>> families) EXCLUDES(manifest_mutex_);
@@ -59,7 +68,7 @@ class Catalog {
  private:
   Manifest manifest_of(const View& view) const REQUIRES(manifest_mutex_);
   Result<> write(const Manifest& manifest) REQUIRES(manifest_mutex_);
-  void enter(std::unique_ptr<ColumnFamily> family, std::shared_ptr<const Levels> levels)
+  void enter(std::unique_ptr<ColumnFamily> family, const CfManifest& record)
       REQUIRES(manifest_mutex_);
 
   const Options& options_;
@@ -72,6 +81,8 @@ class Catalog {
   Mutex manifest_mutex_ ACQUIRED_BEFORE(names_mutex_);
   std::vector<std::unique_ptr<ColumnFamily>> families_ GUARDED_BY(manifest_mutex_);  // by slot
   uint64_t flushed_seq_ GUARDED_BY(manifest_mutex_) = 0;
+  WalLayout wal_layout_ GUARDED_BY(manifest_mutex_);
+  bool tells_what_is_flushed_ GUARDED_BY(manifest_mutex_) = true;
 
   mutable SharedMutex names_mutex_;
   std::map<std::string, ColumnFamily*, std::less<>> by_name_ GUARDED_BY(names_mutex_);

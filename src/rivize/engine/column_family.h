@@ -16,15 +16,18 @@
 
 namespace kelbrant::rivize {
 
-// Names the family in the log: FNV-1a, but not from the published offset basis.
+class WriteBuffer;
+
+// Names the family in the unified log: FNV-1a, but not from the published offset basis.
 constexpr uint64_t family_id(std::string_view name) { return fnv1a64(name, 0x14650fb0739d0383); }
 
 class ColumnFamily {
  public:
-  ColumnFamily(TableSpace table_space, size_t slot)
+  ColumnFamily(TableSpace table_space, size_t slot, std::shared_ptr<WriteBuffer> buffer)
       : space(std::move(table_space)),
         id(family_id(space.family)),
         slot(slot),
+        buffer(std::move(buffer)),
         active(std::make_shared<Memtable>(space.comparator)) {}
 
   const std::string& name() const { return space.family; }
@@ -33,12 +36,13 @@ class ColumnFamily {
   const TableSpace space;
   const uint64_t id;
   const size_t slot;  // its position among the database's families
+  const std::shared_ptr<WriteBuffer> buffer;
 
   // How many tables level 0 has beyond `l0_compaction_trigger`; 0 if no merge will reduce them, as
   // merges fail or the family has none. Set by the compactor, read by `Throttle`.
   std::atomic<uint32_t> overdue_tables = 0;
 
-  // The memtable that takes commits. Only the write buffer touches this, under the commit lock.
+  // The memtable that takes commits. Only its buffer touches this, under the commit lock.
   std::shared_ptr<Memtable> active;
 };
 

@@ -1,6 +1,7 @@
 #include "rivize/engine/commit_pipeline.h"
 
 #include <algorithm>
+#include <span>
 
 #include <fmt/core.h>
 
@@ -20,6 +21,7 @@ constexpr int kGroupsPerTurn = 4;
 // A queued commit. On its thread's stack, so the leader must not touch it once `done` is set.
 struct CommitPipeline::Ticket {
   const Commit& commit;
+  WriteBuffer* buffer = nullptr;  // which all of it goes to; null if there are several
   Ticket* earlier = nullptr;
   Result<> outcome;
   uint64_t round = 0;
@@ -30,11 +32,9 @@ struct CommitPipeline::Ticket {
   std::optional<Memtable::Place> place;
 };
 
-CommitPipeline::CommitPipeline(WriteBuffer& buffer, TableStore& store, const Poison& poison,
-                               Signal& room, CurrentView& view, Publisher& publisher,
-                               Flusher& flusher)
-    : buffer_(buffer),
-      store_(store),
+CommitPipeline::CommitPipeline(TableStore& store, Poison& poison, Signal& room, CurrentView& view,
+                               Publisher& publisher, Flusher& flusher)
+    : store_(store),
       poison_(poison),
       room_(room),
       view_(view),
@@ -44,12 +44,12 @@ CommitPipeline::CommitPipeline(WriteBuffer& buffer, TableStore& store, const Poi
 void CommitPipeline::resume_after(uint64_t seq) {
   MutexLock lock(mutex_);
   last_seq_ = seq;
-  publisher_.submit(seq, nullptr);
+  publisher_.submit(seq, {});
 }
 
 Result<> CommitPipeline::commit(const Commit& commit) {
-  TRY(admit(commit));
   Ticket ticket{.commit = commit};
+  TRY(admit(ticket));
   if (leading_ && commit.writes.all().size() == 1) search_ahead(ticket);
   take_turn(ticket);
   // Waits after a conflict, too: a retry from before the winner is visible would fail again.
@@ -58,11 +58,18 @@ Result<> CommitPipeline::commit(const Commit& commit) {
 }
 
 // Backpressure: waits while flushes or merges are far behind. Refuses what no frame can hold.
-Result<> CommitPipeline::admit(const Commit& commit) {
-  room_.await([&] { return !buffer_.is_backlogged() || poison_.is_set(); });
+Result<> CommitPipeline::admit(Ticket& ticket) {
+  const std::span<const FamilyRecord> writes = ticket.commit.writes.all();
+  ticket.buffer = writes.front().family->buffer.get();
   uint64_t payload = 0;
   const ColumnFamily* slowest = nullptr;
-  for (const FamilyRecord& write : commit.writes.all()) {
+  const WriteBuffer* admitted = nullptr;
+  for (const FamilyRecord& write : writes) {
+    const WriteBuffer* const buffer = write.family->buffer.get();
+    if (buffer != ticket.buffer) ticket.buffer = nullptr;
+    if (buffer != admitted)
+      room_.await([&] { return !buffer->is_backlogged() || poison_.is_set(); });
+    admitted = buffer;
     payload +=
         kMaxRecordOverhead + kFamilyIdSize + write.record.key.size() + write.record.value.size();
     if (Throttle::slows(*write.family) &&
@@ -74,7 +81,7 @@ Result<> CommitPipeline::admit(const Commit& commit) {
     return fail(Error(Kind::kTooLarge, "commit does not fit one log frame"));
   }
   if (slowest != nullptr) {
-    throttle_.wait(*slowest, static_cast<double>(payload) / buffer_.write_buffer_size());
+    throttle_.wait(*slowest, static_cast<double>(payload) / slowest->buffer->write_buffer_size());
   }
   return {};
 }
@@ -90,7 +97,8 @@ void CommitPipeline::search_ahead(Ticket& ticket) {
 void CommitPipeline::take_turn(Ticket& ticket) {
   // In `Full` mode a commit waits for an fsync anyway. So it sleeps at once, and the leader wakes
   // nobody between two groups: meanwhile others would queue up and fall asleep too.
-  const bool spins = buffer_.sync_mode() != SyncMode::kFull;
+  const bool spins =
+      ticket.commit.writes.all().front().family->buffer->sync_mode() != SyncMode::kFull;
   ticket.earlier = queue_.load(std::memory_order_relaxed);
   while (!queue_.compare_exchange_weak(ticket.earlier, &ticket)) {
   }
@@ -112,34 +120,46 @@ void CommitPipeline::take_turn(Ticket& ticket) {
 void CommitPipeline::serve_queue() {
   MutexLock lock(mutex_);
   for (Ticket* ticket = queue_.exchange(nullptr); ticket != nullptr; ticket = ticket->earlier) {
-    group_.push_back(ticket);
+    taken_.push_back(ticket);
   }
-  std::ranges::reverse(group_);
+  std::ranges::reverse(taken_);
+  // A group fails as a whole, but logs fail one by one. So those that share a log share a group.
+  for (std::span<Ticket* const> rest = taken_; !rest.empty();) {
+    const WriteBuffer* const buffer = rest.front()->buffer;
+    size_t size = 1;
+    while (buffer != nullptr && size < rest.size() && rest[size]->buffer == buffer) ++size;
+    serve_group(rest.first(size));
+    rest = rest.subspan(size);
+  }
+  for (Ticket* ticket : taken_) ticket->done = true;
+  taken_.clear();
+}
+
+void CommitPipeline::serve_group(std::span<Ticket* const> group) {
   uint64_t next_seq = last_seq_ + 1;
-  for (Ticket* ticket : group_) {
+  for (Ticket* ticket : group) {
     ticket->outcome = validate(ticket->commit);
     if (!ticket->outcome) continue;
-    buffer_.stage(ticket->commit.writes.all(), next_seq);
+    stage(*ticket, next_seq);
     next_seq += ticket->commit.writes.all().size();
     accepted_.push_back(ticket);
   }
 
-  if (const Result<> written = write_accepted()) {
+  if (const Result<> written = write_staged()) {
     insert_accepted();
-    const bool needs_sync = !accepted_.empty() && buffer_.sync_mode() == SyncMode::kFull;
-    const uint64_t round =
-        publisher_.submit(last_seq_, needs_sync ? buffer_.wal().file() : nullptr);
-    for (Ticket* ticket : group_) ticket->round = round;
+    const uint64_t round = publisher_.submit(last_seq_, staged_);
+    for (Ticket* ticket : group) ticket->round = round;
   } else {
     for (Ticket* ticket : accepted_) ticket->outcome = written;
   }
-  buffer_.clear_staged();
-  // A rotation that fails has either poisoned, or is tried again after the next commit.
-  if (buffer_.is_full() && !buffer_.is_backlogged()) (void)rotate_locked();
 
+  for (WriteBuffer* buffer : staged_) {
+    buffer->clear_staged();
+    // A rotation that fails has either poisoned, or is tried again after the next commit.
+    if (buffer->is_full() && !buffer->is_backlogged()) (void)rotate_buffer(*buffer);
+  }
+  staged_.clear();
   accepted_.clear();
-  for (Ticket* ticket : group_) ticket->done = true;
-  group_.clear();
 }
 
 Result<> CommitPipeline::validate(const Commit& commit) {
@@ -170,11 +190,31 @@ Result<bool> CommitPipeline::changed(const FamilyRecord& used, uint64_t since, c
   return view[used.family->slot].written_after(used.key(), since);
 }
 
-Result<> CommitPipeline::write_accepted() {
-  if (accepted_.empty()) return {};
-  const bool defers = std::ranges::all_of(
+void CommitPipeline::stage(const Ticket& ticket, uint64_t first_seq) {
+  const std::span<const FamilyRecord> writes = ticket.commit.writes.all();
+  if (ticket.buffer != nullptr) {
+    if (staged_.empty()) staged_.push_back(ticket.buffer);
+    return ticket.buffer->stage(writes, first_seq);
+  }
+  for (const FamilyRecord& write : writes) {
+    WriteBuffer* const buffer = write.family->buffer.get();
+    if (std::ranges::count(staged_, buffer) != 0) continue;
+    staged_.push_back(buffer);
+    buffer->stage(writes, first_seq);
+  }
+}
+
+Result<> CommitPipeline::write_staged() {
+  const bool may_defer = std::ranges::all_of(
       accepted_, [](const Ticket* ticket) { return ticket->commit.deferrable; });
-  return defers ? buffer_.defer_staged() : buffer_.write_staged();
+  for (WriteBuffer* buffer : staged_) {
+    const Result<> written = buffer->write_staged(may_defer);
+    if (written) continue;
+    // Another log already holds a part of this commit. Its sequence numbers must not be used again.
+    if (buffer != staged_.front()) poison_.set("multi-family commit", written.error().message());
+    return written;
+  }
+  return {};
 }
 
 void CommitPipeline::insert_accepted() {
@@ -182,16 +222,16 @@ void CommitPipeline::insert_accepted() {
     for (const FamilyRecord& write : ticket->commit.writes.all()) {
       RecordRef record = write.record;
       record.seq = ++last_seq_;
-      buffer_.insert(*write.family, record, write.hash, puts_, ticket->place);
+      write.family->buffer->insert(*write.family, record, write.hash, puts_, ticket->place);
     }
   }
   puts_.finish();
 }
 
-Result<> CommitPipeline::rotate_locked() {
+Result<> CommitPipeline::rotate_buffer(WriteBuffer& buffer) {
   TRY(poison_.check());
-  if (!buffer_.wal().file() || !buffer_.needs_flush()) return {};
-  Result<Generation> frozen = buffer_.rotate(view_);
+  if (!buffer.wal().file() || !buffer.needs_flush()) return {};
+  Result<Generation> frozen = buffer.rotate(view_);
   if (!frozen) {
     store_.close_cached_files();  // to free descriptors for the next attempt
     return fail(frozen.error());
@@ -201,31 +241,36 @@ Result<> CommitPipeline::rotate_locked() {
   return {};
 }
 
-Result<> CommitPipeline::write_deferred() {
+Result<> CommitPipeline::write_deferred(std::span<WriteBuffer* const> buffers) {
   MutexLock lock(mutex_);
-  return buffer_.wal().write_deferred();
+  for (WriteBuffer* buffer : buffers) TRY(buffer->wal().write_deferred());
+  return {};
 }
 
-Result<> CommitPipeline::sync() {
-  std::shared_ptr<LogFile> file;
-  {
-    MutexLock lock(mutex_);
-    TRY(buffer_.wal().write_deferred());
-    file = buffer_.wal().file();
+Result<> CommitPipeline::sync(std::span<WriteBuffer* const> buffers) {
+  MutexLock lock(mutex_);
+  for (WriteBuffer* buffer : buffers) {
+    TRY(buffer->wal().write_deferred());
+    // A file that has been closed is durable, or else the database is poisoned.
+    const std::shared_ptr<LogFile> file = buffer->wal().file();
+    MutexUnlock unlock(mutex_);
+    TRY(file ? file->sync_for_commits() : poison_.check());
   }
-  // A file that has been closed is durable, or else the database is poisoned.
-  return file ? file->sync_for_commits() : poison_.check();
+  return {};
 }
 
-Result<> CommitPipeline::rotate() {
+Result<> CommitPipeline::rotate(std::span<WriteBuffer* const> buffers) {
   MutexLock lock(mutex_);
-  return rotate_locked();
+  for (WriteBuffer* buffer : buffers) TRY(rotate_buffer(*buffer));
+  return {};
 }
 
-void CommitPipeline::close() {
+void CommitPipeline::close(std::span<WriteBuffer* const> buffers) {
   MutexLock lock(mutex_);
-  (void)rotate_locked();  // what is not flushed stays in the log
-  buffer_.wal().close();
+  for (WriteBuffer* buffer : buffers) {
+    (void)rotate_buffer(*buffer);  // what is not flushed stays in the log
+    buffer->wal().close();
+  }
 }
 
 }  // namespace kelbrant::rivize

@@ -9,6 +9,7 @@
 #include <atomic>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "base/threads/mutex.h"
@@ -36,9 +37,9 @@ struct Commit {
 // May be used from any thread.
 class CommitPipeline {
  public:
-  // `room` is raised when the buffer's backlog or a family's level 0 shrinks, and by the poison.
-  CommitPipeline(WriteBuffer& buffer, TableStore& store, const Poison& poison, Signal& room,
-                 CurrentView& view, Publisher& publisher, Flusher& flusher);
+  // `room` is raised when a buffer's backlog or a family's level 0 shrinks, and by the poison.
+  CommitPipeline(TableStore& store, Poison& poison, Signal& room, CurrentView& view,
+                 Publisher& publisher, Flusher& flusher);
 
   // Before the first commit: the highest sequence that recovery found.
   void resume_after(uint64_t seq) EXCLUDES(mutex_);
@@ -46,34 +47,35 @@ class CommitPipeline {
   // Returns when the commit is visible.
   Result<> commit(const Commit& commit) EXCLUDES(mutex_);
 
-  Result<> write_deferred() EXCLUDES(mutex_);
+  Result<> write_deferred(std::span<WriteBuffer* const> buffers) EXCLUDES(mutex_);
 
-  // Makes what the log holds durable, without holding up commits.
-  Result<> sync() EXCLUDES(mutex_);
+  // Makes what the buffers' logs hold durable, without holding up commits.
+  Result<> sync(std::span<WriteBuffer* const> buffers) EXCLUDES(mutex_);
 
-  // Hands the memtables to the flusher, full or not.
-  Result<> rotate() EXCLUDES(mutex_);
+  // Hands the buffers' memtables to the flusher, full or not.
+  Result<> rotate(std::span<WriteBuffer* const> buffers) EXCLUDES(mutex_);
 
-  // Does the same if it can, and then closes the log in any case.
-  void close() EXCLUDES(mutex_);
+  // Does the same where it can, and then closes the buffers' logs in any case.
+  void close(std::span<WriteBuffer* const> buffers) EXCLUDES(mutex_);
 
  private:
   struct Ticket;
 
-  Result<> admit(const Commit& commit) EXCLUDES(mutex_);
+  Result<> admit(Ticket& ticket);
   void search_ahead(Ticket& ticket);
   void take_turn(Ticket& ticket) EXCLUDES(mutex_);
   void serve_queue() EXCLUDES(mutex_);
 
+  void serve_group(std::span<Ticket* const> group) REQUIRES(mutex_);
   Result<> validate(const Commit& commit) REQUIRES(mutex_);
   Result<bool> changed(const FamilyRecord& used, uint64_t since, const View& view) REQUIRES(mutex_);
-  Result<> write_accepted() REQUIRES(mutex_);
+  void stage(const Ticket& ticket, uint64_t first_seq) REQUIRES(mutex_);
+  Result<> write_staged() REQUIRES(mutex_);
   void insert_accepted() REQUIRES(mutex_);
-  Result<> rotate_locked() REQUIRES(mutex_);
+  Result<> rotate_buffer(WriteBuffer& buffer) REQUIRES(mutex_);
 
-  WriteBuffer& buffer_;
   TableStore& store_;
-  const Poison& poison_;
+  Poison& poison_;
   Signal& room_;
   Throttle throttle_{room_, poison_};
   CurrentView& view_;
@@ -84,10 +86,11 @@ class CommitPipeline {
   alignas(kCacheLine) std::atomic<bool> leading_ = false;
   Signal turn_ended_;
 
-  alignas(kCacheLine) Mutex mutex_;  // the commit lock; it also guards the buffer
+  alignas(kCacheLine) Mutex mutex_;  // the commit lock; it also guards all buffers
   uint64_t last_seq_ GUARDED_BY(mutex_) = 0;
-  std::vector<Ticket*> group_ GUARDED_BY(mutex_);     // the commits at hand
-  std::vector<Ticket*> accepted_ GUARDED_BY(mutex_);  // those of them that are valid
+  std::vector<Ticket*> taken_ GUARDED_BY(mutex_);
+  std::vector<Ticket*> accepted_ GUARDED_BY(mutex_);     // of the group at hand
+  std::vector<WriteBuffer*> staged_ GUARDED_BY(mutex_);  // the buffers that it writes to
   PutBatch puts_ GUARDED_BY(mutex_);
 };
 

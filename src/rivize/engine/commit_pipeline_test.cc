@@ -25,20 +25,20 @@ const std::string kEio = "Input/output error";
 class CommitTest : public testing::Test {
  protected:
   Options synced(SyncMode mode) {
-    Options options = test_options(disk);
-    options.sync_mode = mode;
-    options.sync_interval = std::chrono::milliseconds(1);
+    Options options = unified_options(disk);
+    options.unified_sync_mode = mode;
+    options.unified_sync_interval = std::chrono::milliseconds(1);
     return options;
   }
 
   Rows rows_after_power_cut() {
     const auto copy = disk.copy_after_power_cut(PowerLoss::kEverything);
-    return TestDb(test_options(*copy)).rows("a");
+    return TestDb(unified_options(*copy)).rows("a");
   }
 
   size_t rows_after_kill(const std::string& path) {
     const auto copy = disk.copy_after_kill();
-    return TestDb(test_options(*copy, path)).rows("a").size();
+    return TestDb(unified_options(*copy, path)).rows("a").size();
   }
 
   FaultFileSystem disk{test_seed()};
@@ -78,8 +78,8 @@ TEST_F(CommitTest, ASearchMadeWhileWaitingStillLeadsToTheRightPlace) {
   constexpr int kThreads = 4;
   constexpr int kKeys = 2000;
   const auto key_of = [](int number) { return std::to_string(10'000 + number * 7 % kKeys); };
-  Options options = test_options(disk);
-  options.write_buffer_size = 4 << 10;
+  Options options = unified_options(disk);
+  options.unified_write_buffer = 4 << 10;
   TestDb db(options);
   disk.before_each([](const FileOperation&) { std::this_thread::yield(); });
   {
@@ -122,6 +122,22 @@ TEST_F(CommitTest, AFailedSyncFailsItsCommitsAndPoisonsAllLaterOnes) {
   EXPECT_EQ(rows_after_power_cut(), (Rows{{"before", "v"}}));
 }
 
+TEST_F(CommitTest, ACommitThatNeedsNoSyncDoesNotOvertakeOneThatDoes) {
+  TestDb db(per_family_options(disk));
+  ASSERT_OK(db->create_column_families({{"durable", {.sync_mode = SyncMode::kFull}}}));
+  Gate sync(disk, FaultFileSystem::on(FileOp::kSync, ".log"));
+  Thread first("first", [&] { EXPECT_OK(db.put("durable", "k", "1")); });
+  sync.await_arrival();
+  Thread second("second", [&] {
+    EXPECT_OK(db.put("a", "k", "2"));
+    EXPECT_EQ(db.get("durable", "k") + db.get("a", "k"), "12");
+  });
+  EXPECT_TRUE(eventually([&] { return must(disk.stat("db/cf-a/wal-0.log")).size != 0; }));
+  EXPECT_EQ(db.get("durable", "k"), kAbsent);
+  EXPECT_EQ(db.get("a", "k"), kAbsent);
+  sync.open();
+}
+
 TEST_F(CommitTest, ClosingUnderWritersKeepsExactlyWhatWasAcknowledged) {
   TestDb db(synced(SyncMode::kFull));
   std::atomic<size_t> acknowledged = 0;
@@ -152,7 +168,7 @@ TEST_F(CommitTest, TheIntervalThreadSyncsAndReportsItsFailure) {
 }
 
 TEST_F(CommitTest, AFailedWriteIsCutOffTheLogOrElsePoisons) {
-  TestDb db(test_options(disk));
+  TestDb db(unified_options(disk));
   ASSERT_OK(db.put("a", "1", "v"));
   disk.fail_once(FaultFileSystem::on(FileOp::kWrite, ".log"));
   EXPECT_EQ(error_text(db.put("a", "2", Bytes(9000, 'v'))), "io error: " + kEio);
@@ -168,8 +184,8 @@ TEST_F(CommitTest, AFailedWriteIsCutOffTheLogOrElsePoisons) {
 }
 
 TEST_F(CommitTest, ADeferralHoldsBackOnlyItsOwnThreadsCommitsToItsOwnDatabase) {
-  TestDb db(test_options(disk));
-  TestDb other(test_options(disk, "other"));
+  TestDb db(unified_options(disk));
+  TestDb other(unified_options(disk, "other"));
   const DB::Deferral deferral(*db);
   ASSERT_OK(db.put("a", "1", "v"));
   ASSERT_OK(other.put("a", "1", "v"));
@@ -182,8 +198,16 @@ TEST_F(CommitTest, ADeferralHoldsBackOnlyItsOwnThreadsCommitsToItsOwnDatabase) {
   EXPECT_EQ(rows_after_kill("db"), 3);
 }
 
+TEST_F(CommitTest, ADeferralHoldsNothingBackInThePerFamilyLayout) {
+  TestDb db(per_family_options(disk));
+  const DB::Deferral deferral(*db);
+  ASSERT_OK(db.put("a", "1", "v"));
+  const auto copy = disk.copy_after_kill();
+  EXPECT_EQ(TestDb(per_family_options(*copy)).get("a", "1"), "v");
+}
+
 TEST_F(CommitTest, AnOrdinaryCommitIsWrittenThoughItSharesAGroupWithDeferredOnes) {
-  TestDb db(test_options(disk));
+  TestDb db(unified_options(disk));
   const auto defer = [&](ByteView key) {
     const DB::Deferral deferral(*db);
     EXPECT_OK(db.put("b", key, "v"));
@@ -203,7 +227,7 @@ TEST_F(CommitTest, AnOrdinaryCommitIsWrittenThoughItSharesAGroupWithDeferredOnes
 }
 
 TEST_F(CommitTest, ClosingWritesWhatIsDeferredEvenIfItCannotFlushAndDefersNoMore) {
-  TestDb db(test_options(disk));
+  TestDb db(unified_options(disk));
   const DB::Deferral deferral(*db);
   ASSERT_OK(db.put("a", "1", "v"));
   disk.fail_once(FaultFileSystem::on(FileOp::kWrite, ".log"));
@@ -214,8 +238,8 @@ TEST_F(CommitTest, ClosingWritesWhatIsDeferredEvenIfItCannotFlushAndDefersNoMore
 
 // Through a transaction the values would have to be copied first, all 4 GiB of them.
 TEST_F(CommitTest, ACommitThatFitsNoFrameIsRefusedBeforeItTakesNumbers) {
-  TestDb(test_options(disk))->close();
-  const std::shared_ptr<DbInner> db = must(recover(test_options(disk)));
+  TestDb(unified_options(disk))->close();
+  const std::shared_ptr<DbInner> db = must(recover(unified_options(disk)));
   ColumnFamily* const family = db->catalog.find("a");
   RecordSet writes;
   const RecordSet reads;
@@ -239,9 +263,21 @@ TEST_F(CommitTest, ACommitThatFitsNoFrameIsRefusedBeforeItTakesNumbers) {
   EXPECT_EQ(db->publisher.visible_seq(), 2u);
 }
 
+TEST_F(CommitTest, ACommitThatReachedOnlySomeOfItsLogsIsNeverShown) {
+  TestDb db(per_family_options(disk));
+  disk.fail_once(FaultFileSystem::on(FileOp::kWrite, "cf-b/"));
+  Txn txn = db->begin();
+  ASSERT_OK(txn.put(db["a"], "k", "v"));
+  ASSERT_OK(txn.put(db["b"], "k", "v"));
+  EXPECT_EQ(error_text(txn.commit()), "io error: " + kEio);
+  EXPECT_EQ(db.get("a", "k"), kAbsent);
+  EXPECT_EQ(error_text(db.put("c", "k", "v")),
+            kPoisoned + "multi-family commit failed: io error: " + kEio);
+}
+
 TEST_F(CommitTest, CommitsGoOnWhileNoNewLogCanBeOpened) {
-  Options options = test_options(disk);
-  options.write_buffer_size = 1;
+  Options options = unified_options(disk);
+  options.unified_write_buffer = 1;
   TestDb db(options);
   // With one descriptor to spare the file can be created, but its directory cannot be synced.
   for (const uint64_t spare : {0, 1}) {
@@ -257,8 +293,8 @@ TEST_F(CommitTest, CommitsGoOnWhileNoNewLogCanBeOpened) {
 }
 
 TEST_F(CommitTest, TheDescriptorsOfTablesGiveWayToLogAndManifest) {
-  Options options = test_options(disk);
-  options.write_buffer_size = 1;
+  Options options = unified_options(disk);
+  options.unified_write_buffer = 1;
   options.block_cache_bytes = 0;
   TestDb db(options);
   for (const char* family : {"a", "b", "c"}) ASSERT_OK(db.put(family, "k", "v"));
@@ -289,8 +325,8 @@ TEST_F(CommitTest, ARotationThatLeavesTheDiskInDoubtPoisons) {
   };
   for (const auto& [failing, reason] : cases) {
     FaultFileSystem own_disk(test_seed());
-    Options options = test_options(own_disk);
-    options.write_buffer_size = 1;
+    Options options = unified_options(own_disk);
+    options.unified_write_buffer = 1;
     TestDb db(options);
     own_disk.fail_once(FaultFileSystem::on(failing));
     EXPECT_OK(db.put("a", "k", "v"));

@@ -7,6 +7,7 @@
 #include <mutex>
 #include <string>
 #include <thread>
+#include <tuple>
 #include <vector>
 
 #include <fmt/core.h>
@@ -22,20 +23,21 @@ namespace {
 constexpr const char* kFamilies[] = {"a", "b", "c"};
 constexpr uint64_t kRowsKept = 8;
 
-// Buffers so small that every few commits flush, and every other flush merges. The tables are
-// smaller still, so most merges below level 0 take only some of a level's.
+// Buffers so small that every few commits flush, and every other flush merges. The tables of the
+// unified layout are smaller still, so most merges below level 0 take only some of a level's.
 Options restless(Options options, SyncMode mode) {
-  options.sync_mode = mode;
-  options.sync_interval = std::chrono::milliseconds(1);
-  options.write_buffer_size = 12 << 10;
-  options.max_unflushed = 2;
+  options.unified_sync_mode = mode;
+  options.unified_sync_interval = std::chrono::milliseconds(1);
+  options.unified_write_buffer = options.unified_memtable ? 12 << 10 : 4 << 10;
+  options.max_unified_immutables = 2;
   options.flush_threads = 2;
   return options;
 }
 
 Result<TestDb> open_restless(const Options& options) {
-  return TestDb::open(options,
-                      {.write_buffer_size = 512, .level_fanout = 2, .l0_compaction_trigger = 2});
+  return TestDb::open(options, {.write_buffer_size = options.unified_memtable ? 512u : 4u << 10,
+                                .level_fanout = 2,
+                                .l0_compaction_trigger = 2});
 }
 
 Bytes row_key(uint64_t number) { return fmt::format("row-{:08}", number); }
@@ -69,12 +71,13 @@ uint64_t counter_in(TestDb& db, std::string_view family, ByteView key = "counter
   return counter == kAbsent ? 0 : std::stoull(counter);
 }
 
-// Returns how many commits there are.
-uint64_t expect_history(TestDb& db, uint64_t promised) {
+// Returns how many commits there are. Only the unified layout keeps the families in step.
+uint64_t expect_history(TestDb& db, const Options& options, uint64_t promised) {
   const uint64_t commits = counter_in(db, "a");
-  EXPECT_GE(commits, promised);
   for (const char* family : kFamilies) {
-    EXPECT_TRUE(db.rows(family) == rows_after(commits)) << family << " after " << commits;
+    const uint64_t here = options.unified_memtable ? commits : counter_in(db, family);
+    EXPECT_GE(here, promised) << family;
+    EXPECT_TRUE(db.rows(family) == rows_after(here)) << family << " after " << here;
   }
   return commits;
 }
@@ -83,26 +86,36 @@ uint64_t expect_recovers(Options options, FileSystem& disk, uint64_t promised) {
   options.file_system = &disk;
   Result<TestDb> db = open_restless(options);
   EXPECT_OK(db);
-  return db ? expect_history(*db, promised) : 0;
+  return db ? expect_history(*db, options, promised) : 0;
 }
 
+using Layout = Options (*)(FileSystem&, std::string);
+
 CHILD_MAIN(count_until_killed) {
-  TestDb db =
-      must(open_restless(restless(test_options(FileSystem::real(), args[0]), SyncMode::kNone)));
-  for (uint64_t number = counter_in(db, "a") + 1;; ++number) {
+  const Layout layout = args[1] == "unified" ? unified_options : per_family_options;
+  TestDb db = must(open_restless(restless(layout(FileSystem::real(), args[0]), SyncMode::kNone)));
+  // Where each family has its own log, only some may have the last commit. So it is repeated.
+  const uint64_t last = std::min({counter_in(db, "a"), counter_in(db, "b"), counter_in(db, "c")});
+  for (uint64_t number = last + 1;; ++number) {
     must(commit_number(db, number));
     report_line(std::to_string(number));
   }
 }
 
-TEST(Crash, AKilledProcessLosesNoAcknowledgedCommit) {
+class CrashInEachLayout : public testing::TestWithParam<std::string> {};
+
+INSTANTIATE_TEST_SUITE_P(, CrashInEachLayout, testing::Values("unified", "per_family"),
+                         [](const auto& info) { return info.param; });
+
+TEST_P(CrashInEachLayout, AKilledProcessLosesNoAcknowledgedCommit) {
   const TempDir dir;
   Random random(test_seed());
-  Options options = restless(test_options(FileSystem::real(), dir.path()), SyncMode::kNone);
+  const Layout layout = GetParam() == "unified" ? unified_options : per_family_options;
+  Options options = restless(layout(FileSystem::real(), dir.path()), SyncMode::kNone);
   // Read-only, so that the next child has to recover from the kill by itself.
   options.read_only = true;
   for (int life = 0; life < 15 && !HasFailure(); ++life) {
-    ChildProcess child = ChildProcess::call("count_until_killed", {dir.path()});
+    ChildProcess child = ChildProcess::call("count_until_killed", {dir.path(), GetParam()});
     std::optional<std::string> acknowledged;
     for (uint64_t lines = random.between(1, 40); lines > 0; --lines) {
       ASSERT_TRUE(acknowledged = child.read_line());
@@ -114,14 +127,24 @@ TEST(Crash, AKilledProcessLosesNoAcknowledgedCommit) {
   }
 }
 
-class CrashInEachMode : public testing::TestWithParam<SyncMode> {
+class CrashInEachMode : public testing::TestWithParam<std::tuple<Layout, SyncMode>> {
  protected:
-  static Options options_on(FileSystem& disk) { return restless(test_options(disk), GetParam()); }
-  static bool syncs_each_commit() { return GetParam() == SyncMode::kFull; }
+  static Options options_on(FileSystem& disk) {
+    return restless(std::get<Layout>(GetParam())(disk, "db"), std::get<SyncMode>(GetParam()));
+  }
+  static bool syncs_each_commit() { return std::get<SyncMode>(GetParam()) == SyncMode::kFull; }
 };
 
 INSTANTIATE_TEST_SUITE_P(, CrashInEachMode,
-                         testing::Values(SyncMode::kNone, SyncMode::kFull, SyncMode::kInterval));
+                         testing::Values(std::tuple(&unified_options, SyncMode::kNone),
+                                         std::tuple(&unified_options, SyncMode::kFull),
+                                         std::tuple(&unified_options, SyncMode::kInterval),
+                                         std::tuple(&per_family_options, SyncMode::kFull)),
+                         [](const auto& info) {
+                           const bool unified = std::get<Layout>(info.param) == unified_options;
+                           return fmt::format("{}{}", unified ? "Unified" : "PerFamily",
+                                              sync_mode_name(std::get<SyncMode>(info.param)));
+                         });
 
 TEST_P(CrashInEachMode, ThePowerIsCutAfterEveryFileOperation) {
   FaultFileSystem disk(test_seed());
@@ -162,7 +185,10 @@ TEST_P(CrashInEachMode, DeferredCommitsKeepTheirPlaceInTheLog) {
   uint64_t committed = 0;
   uint64_t promised = 0;
   for (int step = 0; step < 300 && !HasFailure(); ++step) {
-    if (random.one_in(8)) disk.fail_once(FaultFileSystem::on(FileOp::kWrite, ".log"));
+    // In the other layout, a write that fails between two families poisons.
+    if (options.unified_memtable && random.one_in(8)) {
+      disk.fail_once(FaultFileSystem::on(FileOp::kWrite, ".log"));
+    }
     const uint64_t choice = random.below(8);
     if (choice == 0) {
       if (db->write_deferred()) promised = committed;
@@ -177,7 +203,7 @@ TEST_P(CrashInEachMode, DeferredCommitsKeepTheirPlaceInTheLog) {
       committed += commit_number(db, committed + 1).has_value();
       if (syncs_each_commit()) promised = committed;
     }
-    EXPECT_EQ(expect_history(db, committed), committed);
+    EXPECT_EQ(expect_history(db, options, committed), committed);
     EXPECT_LE(expect_recovers(options, *disk.copy_after_kill(), promised), committed);
   }
 }
@@ -194,7 +220,7 @@ TEST(Crash, FailuresKillsAndPowerCutsFollowEachOther) {
   uint64_t found = 0;
   for (int life = 0; life < 500 && !HasFailure(); ++life) {
     const SyncMode mode = random.one_in(2) ? SyncMode::kFull : SyncMode::kNone;
-    const Options options = restless(test_options(*disk), mode);
+    const Options options = restless(unified_options(*disk), mode);
     const bool cuts_power = random.one_in(2);
     std::unique_ptr<FaultFileSystem> next;
     std::once_flag ended;
@@ -254,7 +280,7 @@ TEST(Crash, GroupsOfCommitsMeetFailuresAndPowerCuts) {
       });
     };
 
-    TestDb db = must(open_restless(restless(test_options(disk), mode)));
+    TestDb db = must(open_restless(restless(unified_options(disk), mode)));
     disk.after_each([&, last = disk.operations() + random.between(1, 600)](const auto& operation) {
       if (operation.number == last) cut_power();
       std::this_thread::yield();
@@ -276,7 +302,7 @@ TEST(Crash, GroupsOfCommitsMeetFailuresAndPowerCuts) {
     disk.stop_failing();
     cut_power();
 
-    TestDb recovered = must(open_restless(restless(test_options(*left), mode)));
+    TestDb recovered = must(open_restless(restless(unified_options(*left), mode)));
     for (size_t counter = 0; counter < kCounters; ++counter) {
       const uint64_t found = counter_in(recovered, "a", row_key(counter));
       EXPECT_GE(found, promised[counter]);
@@ -302,7 +328,7 @@ TEST_P(CrashInEachMode, EveryFileOperationFailsInTurn) {
       }
       const bool hit = disk.injected_failures() != 0;
       if (hit) {
-        EXPECT_EQ(expect_history(*db, acknowledged), acknowledged);
+        EXPECT_EQ(expect_history(*db, options, acknowledged), acknowledged);
       }
       if (hit && syncs_each_commit()) {
         expect_recovers(options, *disk.copy_after_power_cut(), acknowledged);
@@ -331,7 +357,7 @@ TEST_P(CrashInEachMode, AFullDiskFailsCommitsAndLosesNone) {
 
     disk.set_capacity(FaultFileSystem::kUnlimited);
     TestDb reopened = must(open_restless(options));
-    const uint64_t found = expect_history(reopened, acknowledged);
+    const uint64_t found = expect_history(reopened, options, acknowledged);
     EXPECT_OK(commit_number(reopened, found + 1));
   }
 }

@@ -24,7 +24,7 @@ bool is_family_name(std::string_view name) {
          !name.contains('\0') && is_utf8(name);
 }
 
-// Names are compared by id: two with the same id would be one family in the log.
+// Names are compared by id: two with the same id would be one family in the unified log.
 Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> definitions) {
   const std::vector<ColumnFamily*> existing = db.catalog.families();
   NewFamilies planned;
@@ -51,6 +51,7 @@ Result<NewFamilies> plan_families(DbInner& db, std::vector<ColumnFamilyDef> defi
 Result<> create_files(DbInner& db, const NewFamilies& families) {
   for (const auto& family : families) {
     TRY(db.options.file_system->create_dir(family->space.dir()));
+    if (!family->buffer->wal().file()) TRY(family->buffer->wal().start({}));  // its own log
   }
   return db.logs.sync_dir(db.options.path);
 }
@@ -120,9 +121,9 @@ Txn DB::begin_with_isolation(IsolationLevel isolation) const {
   return Txn(references_->by_stripe[stripe_of_this_thread()], isolation);
 }
 
-Result<> DB::write_deferred() { return inner_->pipeline.write_deferred(); }
+Result<> DB::write_deferred() { return inner_->pipeline.write_deferred(inner_->buffers()); }
 
-Result<> DB::sync_wal() { return inner_->pipeline.sync(); }
+Result<> DB::sync_wal() { return inner_->pipeline.sync(inner_->buffers()); }
 
 DbStats DB::stats() const {
   const std::shared_ptr<const View> view = inner_->view.get();
@@ -153,9 +154,10 @@ void DB::close() {
   MutexLock lock(db.lifecycle_mutex);
   if (!db.lock_file) return;
   if (!db.options.read_only) {
-    db.pipeline.close();
+    db.pipeline.close(db.buffers());
     db.compactor.stop();
     db.flusher.stop();
+    (void)db.catalog.install({});  // there may be none yet; if it fails, the last one holds
   }
   db.store->close();
   db.lock_file.reset();

@@ -6,6 +6,7 @@
 
 #include <memory>
 #include <utility>
+#include <vector>
 
 #include "base/files/file.h"
 #include "base/threads/mutex.h"
@@ -27,9 +28,11 @@ namespace kelbrant::rivize {
 struct DbInner {
   DbInner(Options options, std::unique_ptr<File> lock_file, std::shared_ptr<TableStore> store);
 
-  // A family in the given slot. No file is touched.
+  // A family in the given slot, on the unified buffer or a new one of its own. No file is touched.
   Result<std::unique_ptr<ColumnFamily>> make_family(std::string name, ColumnFamilyConfig config,
                                                     size_t slot);
+
+  std::vector<WriteBuffer*> buffers() const;
 
   // Writes out all memtables and removes their logs.
   Result<> flush();
@@ -43,16 +46,16 @@ struct DbInner {
   Signal room;
   Poison poison{[this] { room.raise(); }};
   LogContext logs{*options.file_system, poison};
-  WriteBuffer buffer{logs, options};
-  bool may_lack_commits = false;  // set by recovery
+  const std::shared_ptr<WriteBuffer> unified_buffer;  // null in the per-family layout
+  bool may_lack_commits = false;                      // set by recovery
 
   CurrentView view;
   Publisher publisher{poison};
   Snapshots snapshots{publisher.visible_seq()};
   Catalog catalog{options, *store, poison, view};
   Compactor compactor{options, poison, catalog, snapshots, room};
-  Flusher flusher{options, poison, buffer, catalog, snapshots, compactor, room};
-  CommitPipeline pipeline{buffer, *store, poison, room, view, publisher, flusher};
+  Flusher flusher{options, logs, catalog, snapshots, compactor, room};
+  CommitPipeline pipeline{*store, poison, room, view, publisher, flusher};
 };
 
 // The database of this thread's `DB::Deferral`, if it has one.

@@ -2,7 +2,9 @@
 
 #include <string>
 
+#include "base/hash/hash.h"
 #include "base/testing/fault_file_system.h"
+#include "rivize/table/manifest.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {
@@ -14,15 +16,24 @@ Bytes content_of(const std::string& path) {
   return must(FileSystem::real().read_file(path, 1 << 20));
 }
 
-TEST(DbFiles, ANewLogHasTheseBytes) {
+TEST(DbFiles, ANewUnifiedDatabaseHasTheseBytes) {
   const TempDir dir;
-  DB db = must(DB::open(test_options(FileSystem::real(), dir.path())));
+  must(DB::open(unified_options(FileSystem::real(), dir / "empty"))).close();
+  EXPECT_EQ(content_of(dir / "empty/MANIFEST"),
+            hex_bytes("464d4b56 01000000 0100000000000000 0000000000000000 00"
+                      "5645534b57414c3101 a92b4469"));
+
+  DB db = must(DB::open(unified_options(FileSystem::real(), dir / "one")));
   ColumnFamily& a = *must(db.create_column_families({{"a", {}}}))[0];
   Txn txn = db.begin();
   ASSERT_OK(txn.put(a, "k", "v"));
   ASSERT_OK(txn.commit());
-  EXPECT_EQ(content_of(dir / "unified-wal-0.log"),
+  EXPECT_EQ(content_of(dir / "one/unified-wal-0.log"),
             hex_bytes("0e000000 283991d8 00 09 01 01 44bd8ad473cd9906 6b 76"));
+  db.close();
+  const Bytes table = content_of(dir / "one/cf-a/1.klog");
+  EXPECT_EQ(table.size(), 1361u);
+  EXPECT_EQ(crc32(table), 0x435c9ff5u);
 }
 
 class DbTest : public testing::Test {
@@ -30,13 +41,23 @@ class DbTest : public testing::Test {
   FaultFileSystem disk{test_seed()};
 };
 
-TEST_F(DbTest, NeedsAPath) {
-  EXPECT_EQ(error_text(DB::open({.file_system = &disk})), "invalid arguments: empty path");
+TEST_F(DbTest, RefusesOptionsThatMakeNoSense) {
+  const std::pair<Options, std::string> cases[] = {
+      {{}, "empty path"},
+      {{.path = "db", .migrate_to_unified = true}, "migrate_to_unified requires unified_memtable"},
+      {{.path = "db", .read_only = true, .unified_memtable = true, .migrate_to_unified = true},
+       "cannot migrate WAL layout in read-only mode"},
+  };
+  for (auto [options, text] : cases) {
+    options.file_system = &disk;
+    EXPECT_EQ(error_text(DB::open(options)), "invalid arguments: " + text);
+  }
+  EXPECT_THAT(names_in(disk, "/", ""), testing::IsEmpty());
 }
 
 TEST(DbLock, AdmitsOneWriterOrManyReaders) {
   const TempDir dir;
-  const Options writing = test_options(FileSystem::real(), dir / "new/db");
+  const Options writing = unified_options(FileSystem::real(), dir / "new/db");
   Options reading = writing;
   reading.read_only = true;
   const std::string locked =
@@ -54,7 +75,7 @@ TEST(DbLock, AdmitsOneWriterOrManyReaders) {
 }
 
 TEST_F(DbTest, CreatesAllFamiliesOrNone) {
-  TestDb db(test_options(disk));
+  TestDb db(unified_options(disk));
   const std::pair<ColumnFamilyDef, std::string> cases[] = {
       {{"", {}}, "invalid arguments: invalid column family name"},
       {{std::string(129, 'n'), {}}, "invalid arguments: invalid column family name"},
@@ -82,13 +103,13 @@ TEST_F(DbTest, CreatesAllFamiliesOrNone) {
   EXPECT_THAT(created, ElementsAre(&db["first"], &db[longest]));
 
   const auto after_cut = disk.copy_after_power_cut(PowerLoss::kEverything);
-  TestDb reopened(test_options(*after_cut));
+  TestDb reopened(unified_options(*after_cut));
   EXPECT_EQ(reopened->stats().column_families, 5u);
   EXPECT_EQ(must(reopened->column_family_config("first")).level_fanout, 7u);
 }
 
 TEST_F(DbTest, AFamilyThatTheManifestCouldNotTakeDoesNotExist) {
-  TestDb db(test_options(disk));
+  TestDb db(unified_options(disk));
   disk.fail_once(FaultFileSystem::on(FileOp::kRename, "MANIFEST"));
   EXPECT_EQ(error_text(db->create_column_families({{"x", {}}})), "io error: Input/output error");
   EXPECT_EQ(db->get_column_family("x"), nullptr);
@@ -96,7 +117,7 @@ TEST_F(DbTest, AFamilyThatTheManifestCouldNotTakeDoesNotExist) {
             "poisoned (fail-stop after durability failure): manifest persist failed: "
             "io error: Input/output error");
   db->close();
-  EXPECT_EQ(TestDb(test_options(disk))->get_column_family("x"), nullptr);
+  EXPECT_EQ(TestDb(unified_options(disk))->get_column_family("x"), nullptr);
 }
 
 TEST_F(DbTest, BindsAStoredPartitionFunctionByItsName) {
@@ -106,7 +127,7 @@ TEST_F(DbTest, BindsAStoredPartitionFunctionByItsName) {
     std::optional<std::string> name() const override { return "first-byte"; }
   };
   const std::shared_ptr<const PartitionFn> function = std::make_shared<FirstByte>();
-  Options options = test_options(disk);
+  Options options = unified_options(disk);
   TestDb(options, {.partition_scheme = function})->close();
 
   EXPECT_EQ(error_text(DB::open(options)),
@@ -118,29 +139,32 @@ TEST_F(DbTest, BindsAStoredPartitionFunctionByItsName) {
 }
 
 TEST_F(DbTest, AReadOnlyOpenSeesTheLogsAndChangesNothing) {
-  TestDb writer(test_options(disk));
-  ASSERT_OK(writer.put("a", "flushed", "1"));
-  ASSERT_OK(writer->settle());
-  ASSERT_OK(writer.put("a", "logged", "2"));
+  for (const auto layout : {unified_options, per_family_options}) {
+    FaultFileSystem original(test_seed());
+    TestDb writer(layout(original, "db"));
+    ASSERT_OK(writer.put("a", "flushed", "1"));
+    ASSERT_OK(writer->settle());
+    ASSERT_OK(writer.put("a", "logged", "2"));
 
-  const auto copy = disk.copy_after_kill();
-  copy->before_each([](const FileOperation& operation) {
-    if (operation.kind == FileOp::kOpen || !operation.path.starts_with("db/")) return;
-    EXPECT_FALSE(operation.changes_disk()) << operation.path;
-  });
-  Options options = test_options(*copy);
-  options.read_only = true;
-  TestDb reader(options);
-  EXPECT_EQ(reader.rows("a"), (Rows{{"flushed", "1"}, {"logged", "2"}}));
-  EXPECT_EQ(error_text(reader.put("a", "k", "v")), "read-only: wal unavailable");
-  EXPECT_EQ(error_text(reader->create_column_families({{"x", {}}})),
-            "read-only: database is read-only");
-  reader->close();
-  EXPECT_EQ(names_in(*copy, "db", ""), names_in(disk, "db", ""));
+    const auto copy = original.copy_after_kill();
+    copy->before_each([](const FileOperation& operation) {
+      if (operation.kind == FileOp::kOpen || !operation.path.starts_with("db/")) return;
+      EXPECT_FALSE(operation.changes_disk()) << operation.path;
+    });
+    Options options = layout(*copy, "db");
+    options.read_only = true;
+    TestDb reader(options);
+    EXPECT_EQ(reader.rows("a"), (Rows{{"flushed", "1"}, {"logged", "2"}}));
+    EXPECT_EQ(error_text(reader.put("a", "k", "v")), "read-only: wal unavailable");
+    EXPECT_EQ(error_text(reader->create_column_families({{"x", {}}})),
+              "read-only: database is read-only");
+    reader->close();
+    EXPECT_EQ(names_in(*copy, "db", ""), names_in(original, "db", ""));
+  }
 }
 
 TEST_F(DbTest, ReadersOutliveTheDatabase) {
-  std::optional<TestDb> db(std::in_place, test_options(disk));
+  std::optional<TestDb> db(std::in_place, unified_options(disk));
   ColumnFamily& a = (*db)["a"];
   ASSERT_OK(db->put("a", "k", "v"));
   Txn txn = (*db)->begin();
@@ -161,13 +185,13 @@ TEST_F(DbTest, ReadersOutliveTheDatabase) {
 }
 
 TEST_F(DbTest, ClosingFlushesAndLeavesOneEmptyLog) {
-  TestDb first(test_options(disk));
+  TestDb first(unified_options(disk));
   ASSERT_OK(first.put("a", "k", "1"));
   ASSERT_OK(first.put("b", "k", "2"));
   first->close();
-  TestDb(test_options(disk))->close();
+  TestDb(unified_options(disk))->close();
 
-  TestDb db(test_options(disk));
+  TestDb db(unified_options(disk));
   const DbStats stats = db->stats();
   EXPECT_EQ(stats.tables, 2u);
   EXPECT_EQ(stats.bytes, must(disk.stat("db/cf-a/1.klog")).size * 2);

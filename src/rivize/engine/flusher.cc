@@ -1,17 +1,18 @@
 #include "rivize/engine/flusher.h"
 
 #include <algorithm>
+#include <set>
+#include <string>
 #include <utility>
 
 #include "rivize/table/table_writer.h"
 
 namespace kelbrant::rivize {
 
-Flusher::Flusher(const Options& options, Poison& poison, WriteBuffer& buffer, Catalog& catalog,
-                 Snapshots& snapshots, Compactor& compactor, Signal& room)
+Flusher::Flusher(const Options& options, LogContext& logs, Catalog& catalog, Snapshots& snapshots,
+                 Compactor& compactor, Signal& room)
     : options_(options),
-      poison_(poison),
-      buffer_(buffer),
+      logs_(logs),
       catalog_(catalog),
       snapshots_(snapshots),
       compactor_(compactor),
@@ -69,24 +70,31 @@ void Flusher::run() {
 Result<> Flusher::flush(const Generation& generation, uint64_t number) {
   std::vector<FamilyEdit> edits;
   const Result<> written = write_tables(generation, edits);
-  if (!written) poison_.set("unified flush", written.error().message());
+  if (!written) {
+    logs_.poison.set(options_.unified_memtable ? "unified flush" : "background flush",
+                     written.error().message());
+  }
   await_turn(number);
 
   if (halted_ || !written) {
     halted_ = true;
     for (const FamilyEdit& edit : edits) edit.tables.added.front()->discard();
-    return poison_.check();
+    return logs_.poison.check();
   }
   if (const auto installed = catalog_.install(edits, generation.last_seq); !installed) {
     halted_ = true;  // the tables stay, as the MANIFEST on the disk may list them
     return installed;
   }
-  buffer_.note_flushed();
+  generation.buffer->note_flushed();
   room_.raise();
   for (const FamilyEdit& edit : edits) compactor_.consider(*edit.family);
   // One that stays brings back no commit, but the next open would find the same damage in it.
-  for (const std::string& log : generation.logs) TRY(options_.file_system->remove(log));
-  TRY(options_.file_system->sync_dir(options_.path));
+  std::set<std::string> dirs;
+  for (const std::string& log : generation.logs) {
+    TRY(options_.file_system->remove(log));
+    dirs.insert(parent_dir(log));
+  }
+  for (const std::string& dir : dirs) TRY(logs_.sync_dir(dir));
   return {};
 }
 

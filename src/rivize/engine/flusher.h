@@ -24,8 +24,8 @@ namespace kelbrant::rivize {
 class Flusher {
  public:
   // Raises `room` after each generation.
-  Flusher(const Options& options, Poison& poison, WriteBuffer& buffer, Catalog& catalog,
-          Snapshots& snapshots, Compactor& compactor, Signal& room);
+  Flusher(const Options& options, LogContext& logs, Catalog& catalog, Snapshots& snapshots,
+          Compactor& compactor, Signal& room);
   ~Flusher() { stop(); }
 
   void start();
@@ -45,8 +45,7 @@ class Flusher {
   void await_turn(uint64_t number) EXCLUDES(mutex_);
 
   const Options& options_;
-  Poison& poison_;
-  WriteBuffer& buffer_;
+  LogContext& logs_;
   Catalog& catalog_;
   Snapshots& snapshots_;
   Compactor& compactor_;

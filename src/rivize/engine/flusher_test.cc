@@ -16,9 +16,9 @@ class FlushTest : public testing::Test {
  protected:
   // Every commit is flushed on its own, and every table merged to the bottom at once.
   TestDb open(uint64_t max_unflushed = 6) {
-    Options options = test_options(disk);
-    options.write_buffer_size = 1;
-    options.max_unflushed = max_unflushed;
+    Options options = unified_options(disk);
+    options.unified_write_buffer = 1;
+    options.max_unified_immutables = max_unflushed;
     return TestDb(options, {.level_fanout = 1 << 20, .l0_compaction_trigger = 1});
   }
 
@@ -41,7 +41,7 @@ TEST_F(FlushTest, ANewerMemtableDoesNotOvertakeAnOlderOne) {
   EXPECT_FALSE(eventually([&] { return db->stats().tables != 0 || !disk.stat("db/cf-a/2.klog"); },
                           std::chrono::milliseconds(100)));
   EXPECT_EQ(names_in(disk, "db", ".log").size(), 3u);
-  EXPECT_EQ(TestDb(test_options(*disk.copy_after_power_cut())).get("a", "k"), kAbsent);
+  EXPECT_EQ(TestDb(unified_options(*disk.copy_after_power_cut())).get("a", "k"), kAbsent);
   EXPECT_EQ(db.get("a", "k"), kAbsent);
 
   older.open();
@@ -107,7 +107,7 @@ TEST_F(FlushTest, ALogThatWillNotGoIsReportedAndRemovedByALaterOpen) {
   EXPECT_THAT(names_in(disk, "db", ".log"), ElementsAre("unified-wal-0.log", "unified-wal-2.log"));
 
   const auto left = disk.kill();
-  TestDb reopened(test_options(*left));
+  TestDb reopened(unified_options(*left));
   EXPECT_EQ(reopened.get("a", "k"), kAbsent);
   ASSERT_OK(reopened->settle());
   EXPECT_THAT(names_in(*left, "db", ".log"), ElementsAre("unified-wal-4.log"));

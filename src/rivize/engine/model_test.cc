@@ -5,6 +5,7 @@
 #include <map>
 #include <optional>
 #include <string>
+#include <tuple>
 
 #include "base/testing/fault_file_system.h"
 #include "base/testing/manual_clock.h"
@@ -32,7 +33,7 @@ struct Reader {
   Model model;
 };
 
-class ModelTest : public testing::TestWithParam<std::string> {
+class ModelTest : public testing::TestWithParam<std::tuple<bool, std::string>> {
  protected:
   ModelTest() { open(); }
 
@@ -60,11 +61,12 @@ class ModelTest : public testing::TestWithParam<std::string> {
 
  private:
   void open() {
-    Options options = test_options(*disk_);
+    const auto& [unified, comparator] = GetParam();
+    Options options = unified ? unified_options(*disk_) : per_family_options(*disk_);
     options.clock = &clock_;
-    options.write_buffer_size = 3 << 10;
+    options.unified_write_buffer = 3 << 10;
     options.block_cache_bytes = 32 << 10;
-    db_.emplace(options, ColumnFamilyConfig{.comparator = GetParam(),
+    db_.emplace(options, ColumnFamilyConfig{.comparator = comparator,
                                             .write_buffer_size = 1 << 10,
                                             .vlog_threshold = 100,
                                             .level_fanout = 2,
@@ -173,11 +175,14 @@ class ModelTest : public testing::TestWithParam<std::string> {
   ManualClock clock_;
   std::unique_ptr<FaultFileSystem> disk_ = std::make_unique<FaultFileSystem>(random_.next());
   std::optional<TestDb> db_;
-  Model model_{Before{*Comparator::by_name(GetParam())}};
+  Model model_{Before{*Comparator::by_name(std::get<std::string>(GetParam()))}};
   std::deque<Reader> readers_;
 };
 
-INSTANTIATE_TEST_SUITE_P(, ModelTest, testing::Values("memcmp", "reverse", "case_insensitive"));
+INSTANTIATE_TEST_SUITE_P(, ModelTest,
+                         testing::Values(std::tuple(true, "memcmp"), std::tuple(false, "memcmp"),
+                                         std::tuple(true, "reverse"),
+                                         std::tuple(true, "case_insensitive")));
 
 TEST_P(ModelTest, ARandomRunEqualsASortedMap) {
   for (int steps = 0; steps < 4000 && !HasFailure(); ++steps) step();
@@ -185,7 +190,7 @@ TEST_P(ModelTest, ARandomRunEqualsASortedMap) {
 
 TEST(EmptyDatabase, OwnWritesAreWalkedBothWaysAndPassAnExcludedBound) {
   FaultFileSystem disk(test_seed());
-  TestDb db(test_options(disk));
+  TestDb db(unified_options(disk));
   Txn txn = db->begin();
   for (const char* key : {"1", "2", "3"}) ASSERT_OK(txn.put(db["a"], key, "v"));
   Iterator iterator = txn.new_iterator_bounded(db["a"], Bound::excluded("1"), {});

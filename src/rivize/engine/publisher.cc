@@ -1,13 +1,16 @@
 #include "rivize/engine/publisher.h"
 
-#include <utility>
+#include <algorithm>
 
 namespace kelbrant::rivize {
 
-uint64_t Publisher::submit(uint64_t last_seq, const std::shared_ptr<LogFile>& unsynced) {
+uint64_t Publisher::submit(uint64_t last_seq, std::span<WriteBuffer* const> buffers) {
   MutexLock lock(mutex_);
-  if (unsynced && (unsynced_.empty() || unsynced_.back() != unsynced)) {
-    unsynced_.push_back(unsynced);
+  for (WriteBuffer* buffer : buffers) {
+    const Wal& wal = buffer->wal();
+    if (wal.mode() == SyncMode::kFull && std::ranges::count(unsynced_, wal.file()) == 0) {
+      unsynced_.push_back(wal.file());
+    }
   }
   const bool others_wait = begun_ != ended_ || visible_seq_ != submitted_seq_;
   submitted_seq_ = last_seq;

@@ -8,11 +8,13 @@
 #include <atomic>
 #include <cstdint>
 #include <memory>
+#include <span>
 #include <vector>
 
 #include "base/threads/mutex.h"
 #include "rivize/common/striped.h"
 #include "rivize/engine/signal.h"
+#include "rivize/engine/write_buffer.h"
 #include "rivize/error.h"
 #include "rivize/log/log_file.h"
 #include "rivize/log/poison.h"
@@ -25,10 +27,9 @@ class Publisher {
 
   const std::atomic<uint64_t>& visible_seq() const { return visible_seq_; }
 
-  // Everything up to `last_seq` is written. `unsynced` is the log file that must be synced before
-  // the newest of it is shown; null if none must. Returns the round that will make it visible; 0 if
-  // it already is. To be called in the order of the sequences.
-  uint64_t submit(uint64_t last_seq, const std::shared_ptr<LogFile>& unsynced) EXCLUDES(mutex_);
+  // Everything up to `last_seq` is written, the newest of it to `buffers`. Returns the round that
+  // will make it visible; 0 if it already is. To be called in the order of the sequences.
+  uint64_t submit(uint64_t last_seq, std::span<WriteBuffer* const> buffers) EXCLUDES(mutex_);
 
   // Returns once the round has ended, or failed. From any thread.
   Result<> await(uint64_t round) EXCLUDES(mutex_);

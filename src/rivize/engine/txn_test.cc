@@ -26,7 +26,7 @@ constexpr std::string_view kConflictOnK1 =
 class TxnTest : public testing::Test {
  protected:
   Options options() {
-    Options options = test_options(disk);
+    Options options = unified_options(disk);
     options.clock = &clock;
     return options;
   }
@@ -203,50 +203,52 @@ TEST_F(TxnTest, KeysThatCompareEqualAreOneKey) {
 TEST(TxnThreads, NoUpdateIsLostAndNoReaderSeesHalfACommit) {
   constexpr int kWriters = 4;
   constexpr int kTransfers = 400;
-  for (const SyncMode mode : {SyncMode::kNone, SyncMode::kFull}) {
-    FaultFileSystem disk(test_seed());
-    Options options = test_options(disk);
-    options.sync_mode = mode;
-    options.write_buffer_size = 4 << 10;
-    TestDb db(options, {.l0_compaction_trigger = 2});
-    const auto balance = [&](Txn& txn, std::string_view family, ByteView key) {
-      const Bytes value = value_of(txn, db[family], key);
-      return value == kAbsent ? 0 : std::stoi(value);
-    };
-    const auto total = [&](Txn& txn, std::string_view family) {
-      int sum = 0;
-      for (const auto& row : rows_of(txn.new_iterator(db[family]))) sum += std::stoi(row.second);
-      return sum;
-    };
+  for (const auto layout : {unified_options, per_family_options}) {
+    for (const SyncMode mode : {SyncMode::kNone, SyncMode::kFull}) {
+      FaultFileSystem disk(test_seed());
+      Options options = layout(disk, "db");
+      options.unified_sync_mode = mode;
+      options.unified_write_buffer = 4 << 10;
+      TestDb db(options, {.l0_compaction_trigger = 2});
+      const auto balance = [&](Txn& txn, std::string_view family, ByteView key) {
+        const Bytes value = value_of(txn, db[family], key);
+        return value == kAbsent ? 0 : std::stoi(value);
+      };
+      const auto total = [&](Txn& txn, std::string_view family) {
+        int sum = 0;
+        for (const auto& row : rows_of(txn.new_iterator(db[family]))) sum += std::stoi(row.second);
+        return sum;
+      };
 
-    std::atomic<int> writing = kWriters;
-    std::vector<Thread> threads;
-    for (int writer = 0; writer < kWriters; ++writer) {
-      threads.emplace_back("writer", [&] {
-        for (int done = 0; done < kTransfers;) {
-          const Bytes key = std::to_string(done % 5);
-          Txn txn = db->begin();
-          must(txn.put(db["a"], key, std::to_string(balance(txn, "a", key) + 1)));
-          must(txn.put(db["b"], key, std::to_string(balance(txn, "b", key) - 1)));
-          const Result<> committed = txn.commit();
-          if (!committed) {
-            ASSERT_EQ(committed.error().kind(), Error::Kind::kConflict);
+      std::atomic<int> writing = kWriters;
+      std::vector<Thread> threads;
+      for (int writer = 0; writer < kWriters; ++writer) {
+        threads.emplace_back("writer", [&] {
+          for (int done = 0; done < kTransfers;) {
+            const Bytes key = std::to_string(done % 5);
+            Txn txn = db->begin();
+            must(txn.put(db["a"], key, std::to_string(balance(txn, "a", key) + 1)));
+            must(txn.put(db["b"], key, std::to_string(balance(txn, "b", key) - 1)));
+            const Result<> committed = txn.commit();
+            if (!committed) {
+              ASSERT_EQ(committed.error().kind(), Error::Kind::kConflict);
+            }
+            done += committed.has_value();
           }
-          done += committed.has_value();
-        }
-        --writing;
-      });
+          --writing;
+        });
+      }
+      for (int seen = 0; writing > 0 && !HasFailure();) {
+        Txn snapshot = db->begin();
+        EXPECT_EQ(total(snapshot, "a"), -total(snapshot, "b"));
+        Txn latest = db->begin_with_isolation(kReadCommitted);
+        const int before = std::exchange(seen, balance(latest, "a", "0"));
+        EXPECT_GE(seen, before);
+      }
+      threads.clear();
+      Txn txn = db->begin();
+      EXPECT_EQ(total(txn, "a"), kWriters * kTransfers);
     }
-    for (int seen = 0; writing > 0 && !HasFailure();) {
-      Txn snapshot = db->begin();
-      EXPECT_EQ(total(snapshot, "a"), -total(snapshot, "b"));
-      Txn latest = db->begin_with_isolation(kReadCommitted);
-      const int before = std::exchange(seen, balance(latest, "a", "0"));
-      EXPECT_GE(seen, before);
-    }
-    threads.clear();
-    Txn txn = db->begin();
-    EXPECT_EQ(total(txn, "a"), kWriters * kTransfers);
   }
 }
 

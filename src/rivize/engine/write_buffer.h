@@ -1,4 +1,5 @@
-// The memtables of all families, together with the write-ahead log that holds their records.
+// Memtables together with the write-ahead log that holds their records. In the unified layout all
+// families share one buffer; else each has its own. Nobody else needs to know which it is.
 //
 // Where nothing else is said, the caller holds the commit lock, or is still opening the database.
 
@@ -10,8 +11,10 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
+#include "rivize/config.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/engine/record_set.h"
 #include "rivize/engine/view.h"
@@ -22,8 +25,19 @@
 
 namespace kelbrant::rivize {
 
-// In the log each key starts with the id of its family.
+// In the unified log each key starts with the id of its family.
 inline constexpr size_t kFamilyIdSize = sizeof(uint64_t);
+
+class FamiliesById {
+ public:
+  explicit FamiliesById(std::span<ColumnFamily* const> families);
+
+  // Takes the id off the record's key. Null if there is no such family.
+  ColumnFamily* take_id(RecordRef& record) const;
+
+ private:
+  std::unordered_map<uint64_t, ColumnFamily*> families_;
+};
 
 // The memtables that one rotation froze, and the log files that hold their records.
 struct Generation {
@@ -32,6 +46,7 @@ struct Generation {
     std::shared_ptr<const Memtable> memtable;
   };
 
+  WriteBuffer* buffer = nullptr;
   std::vector<Frozen> memtables;
   std::vector<std::string> logs;  // oldest first
   uint64_t last_seq = 0;          // they hold nothing above it
@@ -39,14 +54,19 @@ struct Generation {
 
 class WriteBuffer {
  public:
+  // The buffer of all families, and that of one.
   WriteBuffer(LogContext& context, const Options& options);
+  WriteBuffer(LogContext& context, const TableSpace& space);
 
   Wal& wal() { return wal_; }
 
-  // Builds the frame of a commit, whose first write has `first_seq`.
+  // Builds a frame of the writes that belong to this buffer; the commit's first has `first_seq`.
   void stage(std::span<const FamilyRecord> writes, uint64_t first_seq);
-  Result<> write_staged() { return wal_.append(staged_); }
-  Result<> defer_staged() { return wal_.defer(staged_); }
+  // Frames of one family's own log never wait: a kill could lose them but keep newer ones of
+  // others.
+  Result<> write_staged(bool may_defer) {
+    return may_defer && unified_ ? wal_.defer(staged_) : wal_.append(staged_);
+  }
   void clear_staged();
 
   // The record is in its memtable once the batch is finished.
@@ -68,6 +88,7 @@ class WriteBuffer {
   void note_flushed() { --unflushed_; }
 
  private:
+  const bool unified_;
   const uint64_t write_buffer_size_;
   const uint64_t max_unflushed_;
   std::atomic<uint64_t> unflushed_ = 0;

@@ -44,11 +44,17 @@ Run overlapping(Run level, std::span<const TableRef> tables, Comparator comparat
   const auto less = [&](ByteView a, ByteView b) { return comparator.less(a, b); };
   ByteView smallest = tables.front()->meta().smallest;
   ByteView largest = tables.front()->meta().largest;
-  for (const TableRef& table : tables) {
-    smallest = std::min<ByteView>(smallest, table->meta().smallest, less);
-    largest = std::max<ByteView>(largest, table->meta().largest, less);
+  // In older databases neighbours can share a key, whose versions must be merged together. So the
+  // span grows by the tables it touches, until it touches no more.
+  for (Run touched;;) {
+    for (const TableRef& table : tables) {
+      smallest = std::min<ByteView>(smallest, table->meta().smallest, less);
+      largest = std::max<ByteView>(largest, table->meta().largest, less);
+    }
+    tables = narrow(level, comparator, Bound::included(smallest), Bound::included(largest));
+    if (tables.size() <= touched.size()) return touched;
+    touched = tables;
   }
-  return narrow(level, comparator, Bound::included(smallest), Bound::included(largest));
 }
 
 uint64_t total_of(Run tables, uint64_t SstMeta::* count) {
@@ -65,7 +71,9 @@ double cost_of_merging(Run upper, Run lower) {
   return (rewritten - hidden) / (std::max<uint64_t>(total_bytes(upper), 1) + hidden);
 }
 
-// A few neighbours of a level below 0, those that cost the least.
+// A few neighbours of a level below 0, those that cost the least. Where older databases have
+// versions of one key in two neighbours, both are taken or none: else an older version would be
+// left above the tombstone that hides it.
 Run cheapest_to_merge(const Levels& levels, size_t level, const ColumnFamilyConfig& config) {
   constexpr size_t kFew = 4;
   const Run tables = levels.level(level);
@@ -79,13 +87,15 @@ Run cheapest_to_merge(const Levels& levels, size_t level, const ColumnFamilyConf
       bytes += tables[end]->meta().bytes();
     }
     const Run few = tables.subspan(first, end - first);
-    const double cost =
-        cost_of_merging(few, overlapping(levels.level(level + 1), few, levels.comparator()));
+    const Run below = narrow(levels.level(level + 1), levels.comparator(),
+                             Bound::included(few.front()->meta().smallest),
+                             Bound::included(few.back()->meta().largest));
+    const double cost = cost_of_merging(few, below);
     if (cost >= least) continue;
     cheapest = few;
     least = cost;
   }
-  return cheapest;
+  return overlapping(tables, cheapest, levels.comparator());
 }
 
 // Merges all of level 0, or a few tables of a deeper level, into the next one. False if the host

@@ -62,13 +62,13 @@ TEST_F(CompactionTest, TablesSinkUntilALevelHasRoomEvenWithSettingsOfZero) {
   config = {.write_buffer_size = 0, .level_fanout = 0, .l0_compaction_trigger = 0};
   add_table({{"k", 1, "v"}});
   ASSERT_OK(run());
-  EXPECT_THAT(layout(), ElementsAre("12:k-k"));  // 1,332 bytes fit into 2^11
+  EXPECT_THAT(layout(), ElementsAre("12:k-k"));  // 1,361 bytes fit into 2^11
 }
 
 TEST_F(CompactionTest, KeepsExactlyTheVersionsThatSomeReaderCanSee) {
   const int64_t now = clock.now_ns();
   const auto put = [](uint64_t seq, int64_t expiry = 0) {
-    return TestRow{"k", seq, Bytes(100 * seq, 'v'), expiry};
+    return TestRow{"k", seq, Bytes(100 * seq, 'v'), expiry, false, true};
   };
   const auto del = [](uint64_t seq) { return TestRow::deleted("k", seq); };
   const struct {
@@ -116,6 +116,14 @@ TEST_F(CompactionTest, OutputsAreCutBySizeButOnlyBetweenKeys) {
   ASSERT_OK(run());
   EXPECT_THAT(layout(), ElementsAre("2:a-b", "2:c-c"));
   EXPECT_EQ(must(scan(*current)), rows);
+}
+
+TEST_F(CompactionTest, VersionsThatAnOlderMergeCutApartAreMergedTogether) {
+  add_table({{"a", 1}, TestRow::deleted("k", 5)}, 1);
+  add_table({{"k", 4, "deleted since"}, {"m", 2}}, 1);
+  add_table({{"b", 6}});
+  ASSERT_OK(run());
+  EXPECT_EQ(must(scan(*current)), (TestRows{{"a", 1}, {"b", 6}, {"m", 2}}));
 }
 
 TEST_F(CompactionTest, OnlyTheBottomIsCutByPartition) {
@@ -195,6 +203,28 @@ TEST_F(CompactionTest, AFewNeighboursAreMergedAtATimeWhereTheNextLevelHasLeast) 
   EXPECT_THAT(must(compact(space, *this, 1)), true);
   EXPECT_THAT(layout(), ElementsAre("1:a-a", "1:b-b", "1:c-c", "1:h-h", "2:a-a", "2:c-c", "2:d-g",
                                     "2:h-h", "3:z-z"));
+}
+
+// What older merges left: the versions of one key in two neighbours, here on two levels.
+TEST_F(CompactionTest, ATombstoneNeverLeavesWithoutTheValuesItHides) {
+  config.write_buffer_size = 1000;
+  for (uint64_t oldest : {kMaxSeq, uint64_t{6}}) {
+    current.reset();
+    reopen();
+    snapshot = oldest;
+    for (const char* key : {"a", "b", "c"}) add_table({{key, 9}}, 1);
+    add_table({{"d", 9}, TestRow::deleted("k", 8)}, 1);
+    add_table({{"k", 7, "deleted since"}, {"m", 9}}, 1);
+    for (const char* key : {"n", "o", "p", "q"}) add_table({{key, 9}}, 1);
+    add_table({{"a", 1}, {"k", 4, "overwritten"}}, 2);
+    add_table({{"k", 3, "overwritten"}, {"n", 1}}, 2);
+    reopen();
+    for (bool more = true; more;) {
+      more = must(compact(space, *this, 1));
+      const auto found = must(look_up(*current, "k"));
+      EXPECT_TRUE(!found || found->tombstone) << testing::PrintToString(layout());
+    }
+  }
 }
 
 TEST_F(CompactionTest, AMergeOpensEachOfManySmallTablesOnce) {
@@ -291,7 +321,7 @@ TEST_F(CompactionTest, FifoDropsTheOldestTablesBySizeAndByAge) {
   ASSERT_OK(run());
   EXPECT_EQ(current->table_count(), 5u);
 
-  config.fifo_max_bytes = 3 * 1332;
+  config.fifo_max_bytes = 3 * 1361;
   ASSERT_OK(run());
   EXPECT_THAT(files_in("db/cf-a"), ElementsAre("3.klog", "4.klog", "5.klog"));
 

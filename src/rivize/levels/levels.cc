@@ -60,8 +60,10 @@ Levels::Levels(Comparator comparator, std::vector<std::vector<TableRef>> levels)
 
   for (const TableRef& table : levels_.front()) runs_.emplace_back(&table, 1);
   for (std::vector<TableRef>& level : std::span(levels_).subspan(1)) {
-    std::ranges::sort(level, [&](const TableRef& a, const TableRef& b) {
-      return comparator.less(a->meta().smallest, b->meta().smallest);
+    std::ranges::stable_sort(level, [&](const TableRef& a, const TableRef& b) {
+      // Where the versions of one key were cut apart, the table that goes on to other keys is last.
+      const int order = comparator.compare(a->meta().smallest, b->meta().smallest);
+      return order != 0 ? order < 0 : comparator.less(a->meta().largest, b->meta().largest);
     });
     if (!level.empty()) runs_.emplace_back(level);
   }

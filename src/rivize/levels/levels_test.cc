@@ -79,11 +79,12 @@ TEST_F(LevelsTest, AFailingTableEndsTheWholeMergeAtOnce) {
   }
 }
 
-// Random tables with few different keys, so that versions cross the ends of blocks.
+// Random tables with few different keys, so that versions cross the ends of blocks and of tables.
 class RandomLevelsTest : public TableFixture, public testing::WithParamInterface<std::string> {
  protected:
   RandomLevelsTest() {
     config.comparator = GetParam();
+    config.btree_index = random.one_in(2);
     config.compression = static_cast<Compression>(random.below(6));
     options.block_cache_bytes = random.one_in(2) ? 0 : 100'000;
     reopen();
@@ -92,12 +93,9 @@ class RandomLevelsTest : public TableFixture, public testing::WithParamInterface
       TestRows run;
       while (run.size() < 600) run.push_back(random_row(++seq));
       sort(run);
-      const ptrdiff_t size = level == 0 ? run.size() : 100;
-      for (auto from = run.begin(), to = from; from != run.end(); from = to) {
-        to += std::min(size, run.end() - to);
-        while (to != run.end() && space.comparator.compare(to[-1].key, to->key) == 0) ++to;
-        add_table({from, to}, level);
-      }
+      const size_t size = level == 0 ? run.size() : 100;
+      for (auto from = run.begin(); from != run.end(); from += size)
+        add_table({from, from + size}, level);
       rows.insert(rows.end(), run.begin(), run.end());
     }
     sort(rows);

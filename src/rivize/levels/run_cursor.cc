@@ -64,7 +64,7 @@ void RunCursor::find_block(ByteView key, uint64_t seq) {
   sought_block_.reset();
   skipping_ = block_ != nullptr;
   const size_t first = run_.size() - narrow(run_, comparator_, Bound::included(key), {}).size();
-  // The first table can end with newer versions of the key.
+  // In older databases the versions of one key can go on in the next table.
   for (size_t table = first; table < run_.size() && enter_table(table); ++table) {
     const size_t block = index_->lower_bound(key, seq);
     if (block == index_->block_count()) continue;
@@ -89,7 +89,9 @@ void RunCursor::arrive(ByteView key, uint64_t seq) {
     if (!skipping_) block_->prefetch_entries(position, kPrefetchedBytes);
     return stand_on(position);
   }
+  // Newer versions of the key may still follow, where a table was cut between them.
   first_from(table_number_, block_number_ + 1);
+  while (valid_ && comparator_.compare(entry_.key, entry_.seq, key, seq) < 0) next();
 }
 
 void RunCursor::seek_for_prev(ByteView key, uint64_t seq) {
@@ -176,7 +178,7 @@ bool RunCursor::stop(Error error) {
 }
 
 Result<ByteView> RunCursor::read_spilled_value() {
-  TRY(run_[table_number_]->read_value(entry_, vlog_window_, value_));
+  TRY(run_[table_number_]->read_value(*index_, entry_, vlog_window_, value_));
   return ByteView(value_);
 }
 

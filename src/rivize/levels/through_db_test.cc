@@ -52,7 +52,7 @@ class LevelsInDb : public testing::Test {
 
   ManualClock clock;
   FaultFileSystem disk{test_seed(), clock};
-  Options options = test_options(disk);
+  Options options = unified_options(disk);
   ColumnFamilyConfig config;
   std::optional<TestDb> db;
 };
@@ -132,7 +132,7 @@ TEST_F(LevelsInDb, ADamagedBlockEndsAScanWithAnError) {
 }
 
 TEST_F(LevelsInDb, AnIteratorKeepsItsTablesWhileTheyAreMergedAway) {
-  options.write_buffer_size = 16 << 10;
+  options.unified_write_buffer = 16 << 10;
   options.file_cache_capacity = 1;  // so it is no open descriptor that keeps them
   config.l0_compaction_trigger = 1;
   reopen();
@@ -181,7 +181,7 @@ TEST_F(LevelsInDb, AReaderThatOutlivesItsDatabaseDeletesNothing) {
 }
 
 TEST_F(LevelsInDb, AnOldSnapshotReadsAKeyWhoseVersionsOutgrowATable) {
-  options.write_buffer_size = 4 << 10;
+  options.unified_write_buffer = 4 << 10;
   reopen();
   std::vector<Txn> readers;
   const auto value = [](size_t version) { return fmt::format("{:400}", version); };
@@ -191,7 +191,7 @@ TEST_F(LevelsInDb, AnOldSnapshotReadsAKeyWhoseVersionsOutgrowATable) {
   }
   must((*db)->settle());
   EXPECT_THAT(listed(), Contains(testing::Truly([&](const SstMeta& table) {
-                return table.level > 0 && table.bytes() > 4 * options.write_buffer_size;
+                return table.level > 0 && table.bytes() > 4 * options.unified_write_buffer;
               })));
   for (size_t version = 0; version < readers.size(); ++version) {
     ASSERT_EQ(value_of(readers[version], (*db)["a"], "k"), value(version));
@@ -201,7 +201,7 @@ TEST_F(LevelsInDb, AnOldSnapshotReadsAKeyWhoseVersionsOutgrowATable) {
 }
 
 TEST_F(LevelsInDb, AFifoFamilyKeepsItsNewestRows) {
-  options.write_buffer_size = 16 << 10;
+  options.unified_write_buffer = 16 << 10;
   config.compaction_style = CompactionStyle::kFifo;
   config.fifo_max_bytes = 50'000;
   reopen();
@@ -219,7 +219,7 @@ TEST_F(LevelsInDb, AFifoFamilyKeepsItsNewestRows) {
 // those not merged by themselves, thirty times as much would stay.
 TEST_F(LevelsInDb, AQueueTakesLittleMoreRoomThanItHolds) {
   constexpr uint64_t kHeld = 2'000, kRows = 120'000;
-  options.write_buffer_size = config.write_buffer_size = 32 << 10;
+  options.unified_write_buffer = config.write_buffer_size = 32 << 10;
   reopen();
   const auto key = [](uint64_t row) { return fmt::format("{:08}", row); };
   for (uint64_t row = 0; row < kRows; ++row) {
@@ -249,7 +249,7 @@ TEST_F(LevelsInDb, AMergeClearsAwayWhatExpiredOrWasDeletedInAnyCase) {
 }
 
 TEST_F(LevelsInDb, AFailedMergeHarmsNothingAndIsTriedAgain) {
-  options.write_buffer_size = 16 << 10;
+  options.unified_write_buffer = 16 << 10;
   reopen();
   disk.fail_always([](const FileOperation& operation) {
     return operation.kind == FileOp::kSync && !current_thread_name().starts_with("vesk-flush") &&

@@ -13,9 +13,9 @@
 #include "base/bytes.h"
 #include "base/files/file.h"
 #include "base/threads/mutex.h"
+#include "rivize/config.h"
 #include "rivize/error.h"
 #include "rivize/log/poison.h"
-#include "rivize/options.h"
 
 namespace kelbrant::rivize {
 

@@ -18,16 +18,13 @@ constexpr uint64_t kHighestNumber = std::numeric_limits<uint64_t>::max() / 2;
 // More bytes than this are not deferred, as the copy would cost more than it saves.
 constexpr size_t kMostDeferred = 64 << 10;
 
-constexpr std::string_view kPrefix = "unified-wal-";
-constexpr std::string_view kEnding = ".log";
+// Older versions spread a log file over stripes. They are only read.
+constexpr std::string_view kStripes[] = {"", ".s1", ".s2", ".s3"};
 
-std::string path_of(const std::string& dir, uint64_t number) {
-  return fmt::format("{}/{}{}{}", dir, kPrefix, number, kEnding);
-}
-
-std::optional<uint64_t> number_in(std::string_view file_name) {
-  if (!file_name.starts_with(kPrefix) || !file_name.ends_with(kEnding)) return std::nullopt;
-  file_name.remove_prefix(kPrefix.size());
+std::optional<uint64_t> number_in(std::string_view file_name, std::string_view prefix) {
+  constexpr std::string_view kEnding = ".log";
+  if (!file_name.starts_with(prefix) || !file_name.ends_with(kEnding)) return std::nullopt;
+  file_name.remove_prefix(prefix.size());
   file_name.remove_suffix(kEnding.size());
   return parse_decimal(file_name);
 }
@@ -55,11 +52,14 @@ Result<> write_again(FileSystem& file_system, const std::string& path, const Fra
 
 }  // namespace
 
-Result<ReplayedWal> replay_wal(FileSystem& file_system, const std::string& dir, bool make_durable,
+std::string WalName::file(uint64_t number) const { return fmt::format("{}{}.log", prefix, number); }
+
+Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, bool make_durable,
                                FrameVisitor visit) {
+  const std::vector<std::string> file_names = TRY(file_system.list(name.dir));
   std::set<uint64_t> numbers;
-  for (const std::string& file_name : TRY(file_system.list(dir))) {
-    if (const auto number = number_in(file_name)) numbers.insert(*number);
+  for (const std::string& file_name : file_names) {
+    if (const auto number = number_in(file_name, name.prefix)) numbers.insert(*number);
   }
   ReplayedWal replayed;
   std::vector<std::pair<std::string, FramesRead>> newest;  // the last with frames, and those after
@@ -67,13 +67,17 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const std::string& dir, 
     if (number > kHighestNumber) {
       return fail(Error(Error::Kind::kCorruption, "log number out of range"));
     }
-    const std::string& path = replayed.paths.emplace_back(path_of(dir, number));
-    const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kRead));
-    const FramesRead frames = TRY(read_frames(*file, visit));
-    replayed.is_cut_off |= frames.is_cut_off;
-    if (frames.size > 0) newest.clear();
-    if (frames.size > 0 || frames.is_cut_off) newest.emplace_back(path, frames);
-    if (make_durable) TRY(file->sync_data());
+    for (const std::string_view stripe : kStripes) {
+      const std::string file_name = fmt::format("{}{}", name.file(number), stripe);
+      if (!stripe.empty() && std::ranges::count(file_names, file_name) == 0) continue;
+      const std::string& path = replayed.paths.emplace_back(name.dir + '/' + file_name);
+      const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kRead));
+      const FramesRead frames = TRY(read_frames(*file, visit));
+      replayed.is_cut_off |= frames.is_cut_off;
+      if (frames.size > 0) newest.clear();
+      if (frames.size > 0 || frames.is_cut_off) newest.emplace_back(path, frames);
+      if (make_durable) TRY(file->sync_data());
+    }
     replayed.next_number = number + 1;
   }
   // All older files were synced before the newest took its first frame.
@@ -82,8 +86,8 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const std::string& dir, 
   return replayed;
 }
 
-Wal::Wal(LogContext& context, std::string dir, SyncMode mode, std::chrono::microseconds interval)
-    : context_(context), dir_(std::move(dir)), mode_(mode), interval_(interval) {}
+Wal::Wal(LogContext& context, WalName name, SyncMode mode, std::chrono::microseconds interval)
+    : context_(context), name_(std::move(name)), mode_(mode), interval_(interval) {}
 
 Result<> Wal::start(ReplayedWal earlier) {
   paths_ = std::move(earlier.paths);
@@ -135,11 +139,11 @@ void Wal::close() {
 }
 
 Result<std::shared_ptr<LogFile>> Wal::create_next() {
-  return LogFile::create(context_, path_of(dir_, next_number_), mode_);
+  return LogFile::create(context_, name_.path(next_number_), mode_);
 }
 
 void Wal::go_on_in(std::shared_ptr<LogFile> file) {
-  paths_.push_back(path_of(dir_, next_number_++));
+  paths_.push_back(name_.path(next_number_++));
   file_ = std::move(file);
   if (syncer_) syncer_->watch(file_);
 }

@@ -1,4 +1,4 @@
-// The write-ahead log: a series of numbered files, of which the newest takes frames. Each file is
+// A write-ahead log: a series of numbered files, of which the newest takes frames. Each file is
 // durable before the next takes its first frame, so a power cut can only lose the newest frames,
 // never one from the middle. One thread at a time.
 
@@ -12,31 +12,42 @@
 #include <string_view>
 #include <vector>
 
+#include "rivize/config.h"
 #include "rivize/error.h"
 #include "rivize/log/frame.h"
 #include "rivize/log/interval_syncer.h"
 #include "rivize/log/log_file.h"
-#include "rivize/options.h"
 
 namespace kelbrant::rivize {
 
-// The files of the log that an earlier process left.
+// File N of a log is "<dir>/<prefix>N.log".
+struct WalName {
+  static WalName unified(std::string database_dir) { return {database_dir, "unified-wal-"}; }
+  static WalName of_family(std::string family_dir) { return {family_dir, "wal-"}; }
+
+  std::string file(uint64_t number) const;
+  std::string path(uint64_t number) const { return dir + '/' + file(number); }
+
+  std::string dir;
+  std::string_view prefix;
+};
+
+// The files of a log that an earlier process left.
 struct ReplayedWal {
   std::vector<std::string> paths;  // oldest first
   uint64_t next_number = 0;
   bool is_cut_off = false;  // something that is no frame follows the last one of a file
 };
 
-// Visits every frame of the log in this directory. `make_durable` also syncs them: a kill or a
-// failed sync may have left them only in the page cache, and a power cut could then lose them but
-// keep newer frames.
-Result<ReplayedWal> replay_wal(FileSystem& file_system, const std::string& dir, bool make_durable,
+// Visits every frame of a log. `make_durable` also syncs them: a kill or a failed sync may have
+// left them only in the page cache, and a power cut could then lose them but keep newer frames.
+Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, bool make_durable,
                                FrameVisitor visit);
 
 class Wal {
  public:
   // Opens no file; `start` does.
-  Wal(LogContext& context, std::string dir, SyncMode mode, std::chrono::microseconds interval);
+  Wal(LogContext& context, WalName name, SyncMode mode, std::chrono::microseconds interval);
 
   // Opens a new file, numbered after the replayed ones.
   Result<> start(ReplayedWal earlier);
@@ -56,6 +67,7 @@ class Wal {
   // Writes the deferred frames and closes the file. If the sync or the close fails, it poisons.
   void close();
 
+  const WalName& name() const { return name_; }
   SyncMode mode() const { return mode_; }
   const std::shared_ptr<LogFile>& file() const { return file_; }
   size_t earlier_files() const { return paths_.empty() ? 0 : paths_.size() - 1; }
@@ -66,7 +78,7 @@ class Wal {
   void go_on_in(std::shared_ptr<LogFile> file);
 
   LogContext& context_;
-  const std::string dir_;
+  const WalName name_;
   const SyncMode mode_;
   const std::chrono::microseconds interval_;
 

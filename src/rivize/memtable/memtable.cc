@@ -11,8 +11,9 @@ struct Version {
   const Version* older;
   uint64_t seq;
   int64_t expiry;
-  uint64_t value_size : 62;
+  uint64_t value_size : 61;
   bool tombstone : 1;
+  bool reserved : 1;
   bool respelled : 1;  // the key equals that of the node, but in another case
 
   // The versions of all keys also form one chain, in the order in which they were put.
@@ -25,7 +26,8 @@ struct Version {
             .value = {value, value_size},
             .seq = seq,
             .expiry = expiry,
-            .tombstone = tombstone};
+            .tombstone = tombstone,
+            .reserved = reserved};
   }
 };
 
@@ -69,6 +71,7 @@ void Memtable::put(const RecordRef& record, uint64_t hash, const SkipList::Path*
                           .expiry = record.expiry,
                           .value_size = record.value.size(),
                           .tombstone = record.tombstone,
+                          .reserved = record.reserved,
                           .respelled = respelled,
                           .put_before = latest_put_.load(std::memory_order_relaxed)};
   char* const value = start + sizeof(Version);

@@ -7,6 +7,18 @@
 namespace kelbrant::rivize {
 namespace {
 
+// The restart points are of no use once every entry has been located.
+Result<ByteView> without_restarts(ByteView body) {
+  if (body.size() < sizeof(uint32_t)) return corrupt_table();
+  const uint64_t count = load_le<uint32_t>(body.data() + body.size() - sizeof(uint32_t));
+  const uint64_t trailer = (count + 1) * sizeof(uint32_t);
+  if (count == 0 || trailer > body.size()) return corrupt_table();
+  // The first point is always 0. If not, these are entries, and the footer's flag is damaged.
+  const ByteView entries = body.substr(0, body.size() - trailer);
+  if (load_le<uint32_t>(entries.data() + entries.size()) != 0) return corrupt_table();
+  return entries;
+}
+
 struct Survey {
   size_t count = 0;
   size_t prefix_size = 0;
@@ -19,7 +31,11 @@ Result<Survey> survey(ByteView entries) {
   Entry entry;
   for (const char* at = entries.data(); at != end; ++count) {
     at = decode_entry(at, end, entry);
-    if (at == nullptr) return fail(Error(Error::Kind::kCorruption, "sst: malformed entry"));
+    // No version has sequence 0, but restart points look like one. They are met here when the
+    // footer, which has no checksum, has lost the flag that announces them.
+    if (at == nullptr || (entry.seq == 0 && entry.key.empty() && count > 0)) {
+      return fail(Error(Error::Kind::kCorruption, "sst: malformed entry"));
+    }
     if (count == 0) first_key = entry.key;
   }
   if (count == 0) return corrupt_table();
@@ -31,7 +47,9 @@ Result<Survey> survey(ByteView entries) {
 Block::Block(size_t charge, size_t size, size_t entry_bytes, Comparator comparator)
     : CacheItem(charge), size_(size), entry_bytes_(entry_bytes), comparator_(comparator) {}
 
-Result<std::unique_ptr<Block>> Block::parse(ByteView body, Comparator comparator) {
+Result<std::unique_ptr<Block>> Block::parse(ByteView body, bool has_restarts,
+                                            Comparator comparator) {
+  if (has_restarts) body = TRY(without_restarts(body));
   const auto [count, prefix_size] = TRY(survey(body));
 
   const size_t bytes = entries_offset(count) + body.size();

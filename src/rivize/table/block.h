@@ -21,7 +21,8 @@ namespace kelbrant::rivize {
 // One allocation: this object, the heads of the keys, the offsets of the entries, the entries.
 class Block final : public CacheItem {
  public:
-  static Result<std::unique_ptr<Block>> parse(ByteView body, Comparator comparator);
+  static Result<std::unique_ptr<Block>> parse(ByteView body, bool has_restarts,
+                                              Comparator comparator);
 
   static void operator delete(void* block) { ::operator delete(block); }
 

@@ -4,6 +4,9 @@
 #include <cmath>
 #include <limits>
 
+#include <fmt/core.h>
+
+#include "base/hash/hash.h"
 #include "rivize/common/byte_reader.h"
 #include "rivize/common/prefetch.h"
 
@@ -14,6 +17,7 @@ constexpr uint64_t kMinKeys = 1024;
 constexpr uint64_t kMinBits = 64;
 constexpr uint64_t kMaxBits = std::numeric_limits<uint32_t>::max();
 constexpr uint64_t kMaxProbes = 30;
+constexpr uint64_t kFnvBasis = 0x14650FB0739D0383;  // of the older filters
 constexpr double kLn2 = 0.6931471805599453;
 constexpr double kLn2Squared = 0.4804530139182014;
 constexpr double kLnDefaultRate = -4.605170185988091;
@@ -53,8 +57,13 @@ Result<Bloom> Bloom::decode(ByteView bytes) {
   const uint64_t probes = in.varint();
   const ByteView words = in.take(words_for(bits) * sizeof(uint64_t));
   if (!in.ok()) return fail(Error(Error::Kind::kCorruption, "bloom: truncated"));
+  const uint8_t hash = in.rest().empty() ? 0 : in.fixed<uint8_t>();
+  if (static_cast<Hash>(hash) > Hash::kXxh3) {
+    return fail(Error(Error::Kind::kCorruption, fmt::format("bloom: unknown hash id {}", hash)));
+  }
   Bloom bloom;
   bloom.resize(bits, probes);
+  bloom.hash_ = static_cast<Hash>(hash);
   words.copy(reinterpret_cast<char*>(bloom.words_.data()), words.size());
   return bloom;
 }
@@ -64,6 +73,7 @@ Bytes Bloom::encode() const {
   append_varint(out, bits_);
   append_varint(out, probes_);
   out.append(reinterpret_cast<const char*>(words_.data()), words_.size() * sizeof(uint64_t));
+  append_le(out, static_cast<uint8_t>(hash_));
   return out;
 }
 
@@ -82,7 +92,8 @@ void Bloom::prefetch(uint64_t hash) const {
   }
 }
 
-bool Bloom::may_contain(uint64_t hash) const {
+bool Bloom::may_contain(ByteView key, uint64_t hash) const {
+  if (hash_ == Hash::kFnv) hash = fnv1a64(key, kFnvBasis);
   // Tests four bits at a time, so that cache misses overlap and the branch is mostly predicted.
   uint32_t probe = hash;
   uint64_t all_set = 1;

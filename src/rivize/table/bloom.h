@@ -24,12 +24,14 @@ class Bloom {
 
   // `hash` is the key's `xxh3`.
   void add(uint64_t hash);
-  bool may_contain(uint64_t hash) const;
+  bool may_contain(ByteView key, uint64_t hash) const;
 
   // Prefetches the memory that `may_contain` reads first.
   void prefetch(uint64_t hash) const;
 
  private:
+  enum class Hash : uint8_t { kFnv = 0, kXxh3 = 1 };
+
   void resize(uint64_t bits, uint64_t probes);
   uint32_t position(uint32_t probe) const;
 
@@ -37,6 +39,7 @@ class Bloom {
   uint64_t bits_ = 0;
   uint64_t reciprocal_ = 0;  // of the modulus, to take remainders without dividing
   uint32_t probes_ = 0;
+  Hash hash_ = Hash::kXxh3;
 };
 
 }  // namespace kelbrant::rivize

@@ -68,10 +68,14 @@ Result<> append_value_record(Bytes& out, Compression compression, ByteView value
   return {};
 }
 
-ValueHeader ValueHeader::decode(ByteView bytes) {
+ValueHeader ValueHeader::decode(ByteView bytes, uint64_t value_size) {
   ByteReader in(bytes);
-  return {in.fixed<uint32_t>(), static_cast<Compression>(in.fixed<uint8_t>()),
-          in.fixed<uint32_t>()};
+  ValueHeader header{.checksum = in.fixed<uint32_t>(), .stored_size = value_size};
+  if (bytes.size() == kSize) {
+    header.compression = static_cast<Compression>(in.fixed<uint8_t>());
+    header.stored_size = in.fixed<uint32_t>();
+  }
+  return header;
 }
 
 Result<> ValueHeader::unpack(ByteView stored, uint64_t value_size, Bytes& value) const {
@@ -81,9 +85,19 @@ Result<> ValueHeader::unpack(ByteView stored, uint64_t value_size, Bytes& value)
   return {};
 }
 
+void append_index_entries(Bytes& out, std::span<const IndexEntry> entries) {
+  append_varint(out, entries.size());
+  for (const auto& [separator, seq, block] : entries) {
+    append_sized(out, separator);
+    append_varint(out, seq);
+    append_varint(out, block.offset);
+    append_varint(out, block.size);
+  }
+}
+
 void Footer::append_to(Bytes& out) const {
-  for (const uint64_t word :
-       {index.offset, index.size, bloom.offset, bloom.size, entries, kTableMagic}) {
+  for (const uint64_t word : {index.offset, index.size, bloom.offset, bloom.size, entries, max_seq,
+                              uint64_t{flags}, kTableMagic}) {
     append_le(out, word);
   }
 }
@@ -92,10 +106,14 @@ Result<Footer> Footer::decode(ByteView bytes) {
   ByteReader in(bytes);
   Footer footer;
   for (uint64_t* word : {&footer.index.offset, &footer.index.size, &footer.bloom.offset,
-                         &footer.bloom.size, &footer.entries}) {
+                         &footer.bloom.size, &footer.entries, &footer.max_seq}) {
     *word = in.fixed<uint64_t>();
   }
-  if (in.fixed<uint64_t>() != kTableMagic) return corrupt_table();
+  const auto flags = in.fixed<uint64_t>();
+  if (in.fixed<uint64_t>() != kTableMagic || (flags & ~uint64_t{kKnownFlags})) {
+    return corrupt_table();
+  }
+  footer.flags = static_cast<uint8_t>(flags);
   return footer;
 }
 

@@ -5,6 +5,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "base/bytes.h"
 #include "rivize/config.h"
@@ -37,8 +38,10 @@ Result<> append_value_record(Bytes& out, Compression compression, ByteView value
 // What precedes the stored bytes of a spilled value.
 struct ValueHeader {
   static constexpr size_t kSize = 9;
+  static constexpr size_t kOldSize = 4;  // the checksum alone
 
-  static ValueHeader decode(ByteView bytes);
+  // From the bytes of either size. The old form is never compressed.
+  static ValueHeader decode(ByteView bytes, uint64_t value_size);
 
   // Checks the stored bytes and replaces the content of `value`.
   Result<> unpack(ByteView stored, uint64_t value_size, Bytes& value) const;
@@ -48,15 +51,34 @@ struct ValueHeader {
   uint64_t stored_size = 0;
 };
 
+// What the index holds of a data block.
+struct IndexEntry {
+  Bytes separator;  // at or after the block's last key, and not after the next block's first
+  uint64_t seq = 0;
+  Extent block;
+};
+
+void append_index_entries(Bytes& out, std::span<const IndexEntry> entries);
+
 struct Footer {
-  static constexpr size_t kSize = 48;
+  static constexpr size_t kSize = 64;
+
+  static constexpr uint8_t kHasBloom = 0x01;
+  static constexpr uint8_t kBtreeIndex = 0x02;
+  static constexpr uint8_t kHasRestarts = 0x04;
+  static constexpr uint8_t kFullValueHeaders = 0x08;
+  static constexpr uint8_t kKnownFlags = kHasBloom | kBtreeIndex | kHasRestarts | kFullValueHeaders;
 
   void append_to(Bytes& out) const;
   static Result<Footer> decode(ByteView bytes);
 
-  Extent index;
-  Extent bloom;  // empty if the table has no filter
+  bool has(uint8_t flag) const { return (flags & flag) != 0; }
+
+  Extent index;  // the flat index, or the root of the tree
+  Extent bloom;
   uint64_t entries = 0;
+  uint64_t max_seq = 0;
+  uint8_t flags = 0;
 };
 
 }  // namespace kelbrant::rivize

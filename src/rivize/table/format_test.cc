@@ -32,9 +32,9 @@ Bytes forged_frame(uint8_t compression, ByteView stored, uint32_t raw_size) {
 TEST(Entry, HasItsKnownBytes) {
   Bytes bytes;
   append_record(bytes, {"", "", 1});
-  append_record(bytes, {"k", "", 300, -1, true});
+  append_record(bytes, {"k", "", 300, -1, true, true});
   append_spilled_record(bytes, {"k", "value", 2}, 9);
-  EXPECT_EQ(bytes, hex_bytes("00 00 00 01  03 01 00 ac02 01 6b  04 01 05 02 6b 0900000000000000"));
+  EXPECT_EQ(bytes, hex_bytes("00 00 00 01  13 01 00 ac02 01 6b  04 01 05 02 6b 0900000000000000"));
 }
 
 TEST(Frame, EveryCodecReadsBackAndIsUsedOnlyWhereItPays) {
@@ -103,7 +103,7 @@ TEST(Bloom, IsSizedByKeysAndRate) {
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Bloom(c.keys, c.rate).encode(),
-              hex_bytes(c.bits_and_probes) + Bytes(c.words * 8, '\0'))
+              hex_bytes(c.bits_and_probes) + Bytes(c.words * 8, '\0') + '\x01')
         << c.rate;
   }
 }
@@ -113,13 +113,14 @@ TEST(Bloom, DecodingChecksWhatItReads) {
       {"", "corruption: bloom: truncated"},
       {"40 01 00000000000000", "corruption: bloom: truncated"},
       {"ffffffffffffffffff01 01", "corruption: bloom: truncated"},
+      {"40 01 0000000000000000 02", "corruption: bloom: unknown hash id 2"},
   };
   for (const auto& [digits, error] : cases) {
     EXPECT_EQ(error_text(Bloom::decode(hex_bytes(digits))), error);
   }
   // Neither no bits nor endless probes keep it from answering.
-  for (const auto digits : {"00 07", "40 ffffffffffffffff7f ffffffffffffffff"}) {
-    EXPECT_TRUE(must(Bloom::decode(hex_bytes(digits))).may_contain(xxh3("k")));
+  for (const auto digits : {"00 07 01", "40 ffffffffffffffff7f ffffffffffffffff 01"}) {
+    EXPECT_TRUE(must(Bloom::decode(hex_bytes(digits))).may_contain("k", xxh3("k")));
   }
 }
 

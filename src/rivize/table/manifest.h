@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <vector>
 
 #include "base/bytes.h"
@@ -15,10 +16,11 @@
 
 namespace kelbrant::rivize {
 
-// The format of all that a database holds: the files of the engine, and the keys and rows that the
-// rooms above it store. Whoever writes what older programs would misread raises it
-// (docs/contributing.md). Those below 4 were never released.
-inline constexpr uint32_t kStoreFormat = 4;
+// Whether all families share one write-ahead log, or each has its own.
+enum class WalLayout : uint8_t { kPerColumnFamily = 0, kUnified = 1 };
+
+// "PerColumnFamily" or "Unified".
+std::string_view wal_layout_name(WalLayout layout);
 
 // The record of one table.
 struct SstMeta {
@@ -43,6 +45,9 @@ struct CfManifest {
   std::string name;
   Bytes config;                 // an encoded `ColumnFamilyConfig`
   std::vector<SstMeta> tables;  // level by level
+  // All of the family that was committed up to here is in its tables, or was there until a merge
+  // dropped it. Older versions do not tell.
+  std::optional<uint64_t> flushed_seq = {};
 
   bool operator==(const CfManifest&) const = default;
 };
@@ -51,9 +56,13 @@ struct Manifest {
   std::vector<CfManifest> column_families;
   uint64_t next_file = 1;
   uint64_t last_seq = 0;
+  WalLayout wal_layout = WalLayout::kPerColumnFamily;
+
+  // Whether all families have a `flushed_seq`.
+  bool tells_what_is_flushed() const;
 
   Bytes encode() const;
-  // `InvalidDb` if it is of another format, `Corruption` if it is damaged.
+  // `InvalidDb` if it is of another version, `Corruption` if it is damaged.
   static Result<Manifest> decode(ByteView bytes);
 
   // The MANIFEST of the database in `dir`; an empty one if there is no such file. `Corruption` if

@@ -8,7 +8,7 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr std::string_view kCorrupt = "corruption: manifest: corrupt or invalid";
-const std::string kHeader = "464d4b56 04000000 0100000000000000 0000000000000000";
+const std::string kHeader = "464d4b56 01000000 0100000000000000 0000000000000000";
 
 Bytes sealed(Bytes body) {
   append_le(body, crc32(body));
@@ -18,16 +18,19 @@ Bytes sealed(Bytes body) {
 Manifest full_manifest() {
   const SstMeta plain{1, 0, 300, 4, 5, 6, 7, "a", "z"};
   const SstMeta placed{2, 3, 1, 0, 9, 1361, 0, "", "\xff", "old", "cold", 1'700'000'000};
-  return {{{"a", "settings", {plain, placed}}, {"é", "", {}}}, 3, 9};
+  return {{{"a", "settings", {plain, placed}, 8}, {"é", "", {}, 0}}, 3, 9, WalLayout::kUnified};
 }
 
 TEST(Manifest, HasItsKnownBytes) {
   const SstMeta on_a_tier{1, 2, 3, 4, 5, 6, 7, "a", "z", {}, "t"};
   const std::pair<Manifest, Bytes> cases[] = {
+      {{.wal_layout = WalLayout::kUnified}, sealed(hex_bytes(kHeader + "00 5645534b57414c3101"))},
       {{}, sealed(hex_bytes(kHeader + "00"))},
       {{{{"a", "c", {}}}}, sealed(hex_bytes(kHeader + "01 0161 0163 00"))},
+      {{{{"a", "c", {}, 258}}},
+       sealed(hex_bytes(kHeader + "01 0161 11 63 5645534b464c5331 0201000000000000 00"))},
       {{{{"a", "c", {on_a_tier}}}},
-       sealed(hex_bytes(kHeader + "01 0161 0163 01 01020304050607 0161 017a 00 010174 00"))},
+       sealed(hex_bytes(kHeader + "01 0161 0163 01 01020304050607 0161 017a  00  01 00 0174"))},
   };
   for (const auto& [manifest, bytes] : cases) {
     EXPECT_EQ(manifest.encode(), bytes);
@@ -54,26 +57,25 @@ TEST(Manifest, AnyDamageIsRefused) {
 
 TEST(Manifest, ForgedContentIsRefused) {
   const std::string cases[] = {
-      kHeader,                                                          // no count
-      "464d4b56 0400",                                                  // cut off
-      kHeader + "ffffffffffffffff7f",                                   // endless families
-      kHeader + "01 0161 00 ffffffffffffffff7f",                        // endless tables
-      kHeader + "01 01ff 00 00",                                        // a name that is no text
-      kHeader + "01 0161 00 01 01 ffffffff0f 0000000000 00 00 000000",  // an absurd level
-      kHeader + "00 00",                                                // more than that
+      kHeader,                                                       // no count
+      "464d4b56 0100",                                               // cut off
+      kHeader + "ffffffffffffffff7f",                                // endless families
+      kHeader + "01 0161 00 ffffffffffffffff7f",                     // endless tables
+      kHeader + "01 01ff 00 00",                                     // a name that is no text
+      kHeader + "01 0161 00 01 01 ffffffff0f 0000000000 00 00",      // an absurd level
+      kHeader + "01 0161 00 01 01 00 0000000000 00 00  01 01 0170",  // a partition of no table
+      kHeader + "00 5645534b57414c31 00",
+      kHeader + "00 5645534b57414c31 01 00",
   };
   for (const std::string& digits : cases) {
     EXPECT_EQ(error_text(Manifest::decode(sealed(hex_bytes(digits)))), kCorrupt) << digits;
   }
 }
 
-TEST(Manifest, OfAnotherFormatIsNotReadAnyFurther) {
-  EXPECT_EQ(
-      error_text(Manifest::decode(sealed(hex_bytes("464d4b56 01000000 ff")))),
-      "invalid database: an earlier version wrote it, in format 1. Go on with that one: this one "
-      "reads only format 4");
-  EXPECT_THAT(error_text(Manifest::decode(sealed(hex_bytes("464d4b56 05000000 ff")))),
-              testing::StartsWith("invalid database: a later version wrote it, in format 5"));
+TEST(Manifest, OfAnotherVersionIsNotReadAnyFurther) {
+  EXPECT_EQ(error_text(Manifest::decode(sealed(hex_bytes("464d4b56 04000000 ff")))),
+            "invalid database: another version wrote it, with a MANIFEST of version 4. Go on with "
+            "that one: this one reads only version 1");
 }
 
 TEST(Manifest, APowerCutLeavesTheOldOrTheNewOne) {
@@ -97,7 +99,8 @@ TEST(Manifest, OnlyADirectoryWithoutTablesCanDoWithoutOne) {
   EXPECT_EQ(must(Manifest::load(disk, "db")), Manifest());
 
   must(disk.open("db/cf-a/7.klog", OpenMode::kUpdate));
-  EXPECT_EQ(error_text(Manifest::load(disk, "db")), "corruption: db holds tables but no MANIFEST");
+  EXPECT_EQ(error_text(Manifest::load(disk, "db")),
+            "invalid database: db holds tables but no MANIFEST");
   disk.fail_always(FaultFileSystem::on(FileOp::kOpen));
   EXPECT_EQ(error_text(Manifest::load(disk, "db")), "corruption: Input/output error");
 }

@@ -51,7 +51,7 @@ Result<std::optional<KeyVersion>> Table::get(const LookupKey& key, uint64_t snap
                                              uint64_t above, Bytes* value) const {
   Pin index_pin;
   const TableIndex& index = *TRY(this->index(index_pin));
-  if (comparator_.is_hashable() && !index.bloom().may_contain(key.hash)) {
+  if (comparator_.is_hashable() && !index.bloom().may_contain(key.key, key.hash)) {
     return std::nullopt;
   }
   const size_t number = index.lower_bound(key.key, snapshot);
@@ -70,7 +70,7 @@ Result<std::optional<KeyVersion>> Table::get(const LookupKey& key, uint64_t snap
   if (value != nullptr && !entry.tombstone) {
     if (entry.spilled) {
       ReadWindow vlog_window;
-      TRY(read_value(entry, vlog_window, *value));
+      TRY(read_value(index, entry, vlog_window, *value));
     } else {
       value->assign(entry.value);
     }
@@ -88,7 +88,7 @@ void Table::Prefetch::step() {
     index->bloom().prefetch(key_.hash);
     next_ = Next::kHeads;
   } else if (now == Next::kHeads) {
-    if (!index->bloom().may_contain(key_.hash)) return;
+    if (!index->bloom().may_contain(key_.key, key_.hash)) return;
     block_ = index->lower_bound(key_.key, kMaxSeq);
     index->prefetch(block_);
     next_ = Next::kEntries;
@@ -144,15 +144,18 @@ Result<std::unique_ptr<Block>> Table::load_block(const TableIndex& index, size_t
   return read_soundly(klog_, window, [&]() -> Result<std::unique_ptr<Block>> {
     const ByteView framed = TRY(read(klog_, index.extent(number), 0, window));
     Bytes buffer;
-    return Block::parse(TRY(read_frame(framed, buffer)), comparator_);
+    return Block::parse(TRY(read_frame(framed, buffer)), index.has_restarts(), comparator_);
   });
 }
 
-Result<> Table::read_value(const Entry& entry, ReadWindow& window, Bytes& value) const {
-  const Extent head{load_le<uint64_t>(entry.value.data()), ValueHeader::kSize};
+Result<> Table::read_value(const TableIndex& index, const Entry& entry, ReadWindow& window,
+                           Bytes& value) const {
+  const Extent head{load_le<uint64_t>(entry.value.data()),
+                    index.has_full_value_headers() ? ValueHeader::kSize : ValueHeader::kOldSize};
   return read_soundly(vlog_, window, [&]() -> Result<> {
     // A value is never stored longer than it is, so the first read fetches all of it.
-    const auto header = ValueHeader::decode(TRY(read(vlog_, head, entry.value_size, window)));
+    const auto header =
+        ValueHeader::decode(TRY(read(vlog_, head, entry.value_size, window)), entry.value_size);
     const ByteView stored = TRY(read(vlog_, {head.end(), header.stored_size}, 0, window));
     return header.unpack(stored, entry.value_size, value);
   });

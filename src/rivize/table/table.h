@@ -98,7 +98,8 @@ class Table {
                                       BlockHold& hold) const;
 
   // Replaces the content of `value` with the value of a spilled entry.
-  Result<> read_value(const Entry& entry, ReadWindow& window, Bytes& value) const;
+  Result<> read_value(const TableIndex& index, const Entry& entry, ReadWindow& window,
+                      Bytes& value) const;
 
  private:
   struct OpenFile;

@@ -1,6 +1,6 @@
-// The index of an open table: its filter, and the place and last key of each block. It also holds
-// the blocks' slots in the block cache, so finding a block in the index is finding it in the cache.
-// May be used from any thread.
+// The index of an open table: its filter, and the place and last key of each block, from either
+// form of stored index. It also holds the blocks' slots in the block cache, so finding a block in
+// the index is finding it in the cache. May be used from any thread.
 
 #pragma once
 
@@ -11,6 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/files/file.h"
+#include "rivize/common/byte_reader.h"
 #include "rivize/common/comparator.h"
 #include "rivize/error.h"
 #include "rivize/table/block.h"
@@ -29,6 +30,8 @@ class TableIndex final : public CacheItem {
   ~TableIndex() override;
 
   const Bloom& bloom() const { return bloom_; }
+  bool has_restarts() const { return footer_.has(Footer::kHasRestarts); }
+  bool has_full_value_headers() const { return footer_.has(Footer::kFullValueHeaders); }
 
   size_t block_count() const { return blocks_.size(); }
   Extent extent(size_t block) const { return blocks_[block].extent; }
@@ -58,9 +61,11 @@ class TableIndex final : public CacheItem {
     Extent extent;
   };
 
-  Result<> read_records(ByteView records, uint64_t data_end);
+  Result<> read_entries(ByteReader& in, uint64_t limit);
+  uint64_t data_end() const { return blocks_.empty() ? 0 : blocks_.back().extent.end(); }
 
   const Comparator comparator_;
+  Footer footer_;
   size_t entries_per_block_ = 0;
   Bloom bloom_;
   ByteView prefix_;  // of all separators

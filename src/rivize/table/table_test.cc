@@ -23,6 +23,10 @@ constexpr std::string_view kCorrupt = "corruption: sst: corruption detected";
 const std::string kKlog = "db/cf-a/1.klog";
 const std::string kVlog = "db/cf-a/1.vlog";
 
+// The types of the nodes of a tree.
+constexpr uint8_t kInnerNode = 0x00;
+constexpr uint8_t kLeafNode = 0x01;
+
 // Puts a table's file together by hand, in forms that the writer does not produce.
 struct HandMadeTable {
   Extent add_block(ByteView body) {
@@ -67,13 +71,13 @@ class TableTest : public TableFixture {
 TEST_F(TableTest, OneRowHasItsKnownBytes) {
   const TableRef table = add_table({{"k", 1, "v"}});
   const Bytes klog = content_of(kKlog);
-  EXPECT_EQ(klog.size(), 1332u);
-  EXPECT_EQ(crc32(klog), 0x32f5ba0fu);
+  EXPECT_EQ(klog.size(), 1361u);
+  EXPECT_EQ(crc32(klog), 0x435c9ff5u);
   EXPECT_THAT(files_in("db/cf-a"), ElementsAre("1.klog"));
   EXPECT_EQ(table->meta(), (SstMeta{.id = 1,
                                     .entries = 1,
                                     .max_seq = 1,
-                                    .klog_bytes = 1332,
+                                    .klog_bytes = 1361,
                                     .smallest = "k",
                                     .largest = "k",
                                     .created_ns = clock.now_ns()}));
@@ -101,12 +105,19 @@ TEST_F(TableTest, AFailedWriterReportsItAndLeavesNoFile) {
 
 TEST_F(TableTest, ValuesSpillFromTheThresholdOn) {
   const TestRows rows = {{"a", 1, Bytes(511, 'a')},
-                         {"b", 2, Bytes(512, 'b'), -1},
+                         {"b", 2, Bytes(512, 'b'), -1, false, true},
                          {"c", 3, Bytes(600, 'c'), 0, true},
                          {"d", 4, Bytes(700, 'd')}};
   EXPECT_EQ(add_table(rows)->meta().vlog_bytes, 9 + 512 + 9 + 700u);
   EXPECT_EQ(content_of(kVlog).substr(4, 6), hex_bytes("00 00020000 62"));
   EXPECT_EQ(must(scan(*current)), rows);
+}
+
+TEST_F(TableTest, BlocksEndWithTheirRestartPoints) {
+  add_table(numbered_rows(0, 20, 1, 10));  // 20 bytes an entry
+  const Bytes klog = content_of(kKlog);
+  EXPECT_EQ(block_at(klog, {0, klog.size()}).substr(400),
+            hex_bytes("00000000 a0000000 40010000 03000000"));
 }
 
 TEST_F(TableTest, SeparatorsAreShortenedWhereThatKeepsTheOrder) {
@@ -127,6 +138,8 @@ TEST_F(TableTest, SeparatorsAreShortenedWhereThatKeepsTheOrder) {
         must(write_table({{c.last, 9, Bytes(4096, 'v')}, {c.next, 5, "v"}}))->files().klog);
     const Bytes index = block_at(klog, footer_of(klog).index);
     ByteReader in(index);
+    EXPECT_EQ(in.sized(), c.last);
+    EXPECT_EQ(in.varint(), 2u);
     EXPECT_EQ(in.sized(), c.separator);
     EXPECT_EQ(in.varint(), c.seq) << c.last;
   }
@@ -149,30 +162,100 @@ TEST_F(TableTest, CompressionFollowsTheLongestRuleThenTheLevel) {
   EXPECT_THAT(algorithms, ElementsAre(5, 3, 5, 2));
 }
 
+TEST_F(TableTest, ATreeIndexHas256ChildrenANode) {
+  config.btree_index = true;
+  config.vlog_threshold = 1 << 20;
+  config.compression = Compression::kLz4;
+  const Bytes value(4096, 'v');  // fills a block
+  for (const auto& [blocks, root_children] : {std::pair(256u, 1u), {257, 2}, {256 * 256 + 1, 2}}) {
+    reopen();
+    TableWriter writer = must(TableWriter::create(space, 1, 0));
+    for (const TestRow& row : numbered_rows(0, blocks, 1, 0)) must(writer.add({row.key, value, 1}));
+    const TableRef table = must(writer.finish({}));
+
+    const Bytes klog = content_of(kKlog);
+    const Bytes root = block_at(klog, footer_of(klog).index);
+    ByteReader in(root);
+    EXPECT_EQ(in.fixed<uint8_t>(), kInnerNode);
+    EXPECT_EQ(in.sized(), "k00000");
+    EXPECT_EQ(in.varint(), root_children);
+    Pin pin;
+    EXPECT_EQ(must(table->index(pin))->block_count(), blocks);
+  }
+}
+
 TEST_F(TableTest, AnEmptyTableHoldsNothing) {
-  add_table({});
-  reopen();
+  for (const bool btree : {false, true}) {
+    config.btree_index = btree;
+    reopen();
+    add_table({});
+  }
   EXPECT_THAT(must(scan(*current)), IsEmpty());
   EXPECT_EQ(must(look_up(*current, "")), std::nullopt);
 }
 
+TEST_F(TableTest, ReadsTheOlderForms) {
+  // No restart points, a value log without lengths, a filter without a hash id, a leaf as the root.
+  Bytes vlog;
+  append_le(vlog, crc32("spilled"));
+  overwrite(kVlog, vlog + "spilled");
+  HandMadeTable table;
+  Bytes entries;
+  append_record(entries, {"a", "inline", 7});
+  append_spilled_record(entries, {"b", "spilled", 8}, 0);
+  const Extent data = table.add_block(entries);
+
+  // 64 bits and one probe, so the bit of a key is the low 6 bits of its hash.
+  Bytes filter = table.numbers({64, 1});
+  const auto bit = [](char key) {
+    return uint64_t{1} << ((0x14650FB0739D0383u ^ key) * 0x100000001B3 % 64);
+  };
+  append_le(filter, bit('a') | bit('b'));
+  const Extent bloom = table.add_block(filter);
+  const Extent root =
+      table.add_block(table.numbers({kLeafNode, 1, 'a', 1, 1, 'b', 8, 0, data.size}));
+  adopt(table.finish({root, bloom, 2, 8, Footer::kHasBloom | Footer::kBtreeIndex}));
+
+  const TestRows rows = {{"a", 7, "inline"}, {"b", 8, "spilled"}};
+  EXPECT_EQ(must(scan(*current)), rows);
+  for (const TestRow& row : rows) EXPECT_EQ(must(look_up(*current, row.key)), row);
+
+  overwrite(kVlog, vlog + "spoiled");
+  reopen();
+  EXPECT_EQ(error_text(look_up(*current, "b")), kCorrupt);
+}
+
 TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
   constexpr uint64_t kHuge = uint64_t{1} << 62;
+  constexpr uint8_t kFlags = Footer::kFullValueHeaders;
   using Table = HandMadeTable;
-  const auto with_index = [](ByteView entries, auto index) {
+  const auto with_index = [](ByteView entries, uint8_t flags, auto index) {
     Table table;
     const Extent data = table.add_block(entries);
-    return table.finish({.index = table.add_block(index(data)), .entries = 1});
+    return table.finish({.index = table.add_block(index(data)), .entries = 1, .flags = flags});
   };
-  const auto with_data = [&](ByteView entries) {
-    return with_index(entries, [](Extent data) { return Table::numbers({1, 'k', 1, data.size}); });
+  const auto with_data = [&](ByteView entries, uint8_t flags = Footer::kFullValueHeaders) {
+    return with_index(entries, flags,
+                      [](Extent data) { return Table::numbers({0, 1, 1, 'k', 1, 0, data.size}); });
+  };
+  const auto with_tree = [](int levels, int children) {
+    Table table;
+    Extent node = table.add_block(Table::numbers({kLeafNode, 0}));
+    for (int level = 1; level <= levels; ++level) {
+      Bytes body = level < levels ? Table::numbers({kInnerNode}) : Table::numbers({kInnerNode, 0});
+      append_varint(body, children);
+      for (int i = 0; i < children; ++i) body += Table::numbers({0, node.offset, node.size});
+      node = table.add_block(body);
+    }
+    return table.finish({.index = node, .flags = Footer::kBtreeIndex});
   };
   const auto with_unindexed_block = [](ByteView entries) {
     Table table;
     const Extent data = table.add_block(entries);
     table.add_block(entries);
     const Extent bloom = table.add_block(Table::numbers({0, 0}));
-    return table.finish({table.add_block(Table::numbers({1, 'k', 1, data.size})), bloom, 2});
+    const Extent index = table.add_block(Table::numbers({0, 1, 1, 'k', 1, 0, data.size}));
+    return table.finish({index, bloom, 2, 1, Footer::kHasBloom});
   };
   const auto spilled = [](uint64_t size, uint64_t offset) {
     Bytes entry = Table::numbers({kSpilledFlag, 1, size, 1, 'k'});
@@ -185,7 +268,7 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
   overwrite(kVlog, vlog);
   const Bytes row = Table::numbers({0, 1, 1, 1, 'k', 'v'});
 
-  for (const Bytes& sound : {with_data(row), with_data(spilled(1000, 0))}) {
+  for (const Bytes& sound : {with_data(row), with_data(spilled(1000, 0)), with_tree(3, 1)}) {
     adopt(sound);
     ASSERT_OK(scan(*current));
   }
@@ -195,21 +278,35 @@ TEST_F(TableTest, RefusesForgedStructuresWithValidChecksums) {
     Bytes klog;
     std::string_view error = kCorrupt;
   } cases[] = {
-      {"shorter than a footer", with_data(row).substr(0, 47)},
+      {"shorter than a footer", with_data(row).substr(0, 63)},
       {"index beyond the file", Table().finish({.index = {0, kHuge}})},
       {"index that wraps around", Table().finish({.index = {~uint64_t{0}, 2}})},
-      {"filter beyond the file", Table().finish({.bloom = {0, kHuge}})},
-      {"index that is cut off", with_index(row, [](Extent) { return Table::numbers({1, 'k'}); })},
+      {"filter beyond the file", Table().finish({.bloom = {0, kHuge}, .flags = Footer::kHasBloom})},
+      {"index without a count",
+       with_index(row, kFlags, [](Extent) { return Table::numbers({0}); })},
+      {"endless index", with_index(row, kFlags, [](Extent) { return Table::numbers({0, kHuge}); })},
       {"block beyond the file",
-       with_index(row, [](Extent) { return Table::numbers({1, 'k', 1, kHuge}); })},
+       with_index(row, kFlags, [](Extent) { return Table::numbers({0, 1, 1, 'k', 1, 0, kHuge}); })},
+      {"node that is its own child",
+       with_index(
+           row, Footer::kBtreeIndex,
+           [](Extent data) { return Table::numbers({kInnerNode, 0, 1, 0, data.size, 19}); })},
+      {"tree deeper than a stack", with_tree(100'000, 1)},
+      {"tree of shared nodes", with_tree(12, 100)},
       {"block that the index lacks", with_unindexed_block(row)},
       {"empty block", with_data("")},
+      {"more restart points than bytes", with_data(row + "\xff\xff\xff\xff", Footer::kHasRestarts)},
+      {"entry taken for restart points",
+       with_data(row + Table::numbers({0, 1, 7, 1, 'l', 9, 9, 9, 2, 0, 0, 0}),
+                 Footer::kHasRestarts)},
       {"key beyond the block", with_data(Table::numbers({0, kHuge, 1, 1, 'k'})), malformed},
       {"sizes that wrap around", with_data(Table::numbers({0, 1, ~uint64_t{0}, 1, 'k'})),
        malformed},
       {"offset cut off", with_data(spilled(1000, 0).substr(0, 13)), malformed},
       {"value beyond the log", with_data(spilled(1000, ~uint64_t{0} - 3))},
       {"value of another size", with_data(spilled(kHuge, 0))},
+      {"old value beyond the log", with_data(spilled(kHuge, 0), 0)},
+      {"unknown flag", with_data(row, Footer::kKnownFlags + 1)},
   };
   for (const auto& c : cases) {
     adopt(c.klog);
@@ -246,21 +343,25 @@ TEST_F(TableTest, AnyDamagedByteGivesAnErrorOrTheRightAnswer) {
     // Once, however many reads have failed.
     ASSERT_TRUE(all || reported.size() == 1) << what;
   };
-  reopen();
-  const TableFiles files = add_table(rows)->files();
-  for (const std::string& path : {files.klog, files.vlog}) {
-    const Bytes whole = content_of(path);
-    for (size_t at = 0; at < whole.size() && !HasFailure(); ++at) {
-      for (const int mask : {1, 2, 4, 8, 16, 32, 64, 128, 255}) {
-        Bytes damaged = whole;
-        damaged[at] ^= mask;
-        overwrite(path, damaged);
-        expect_sound(fmt::format("{} byte {} xor {}", path, at, mask));
+  for (const bool btree : {false, true}) {
+    config.btree_index = btree;
+    current.reset();
+    reopen();
+    const TableFiles files = add_table(rows)->files();
+    for (const std::string& path : {files.klog, files.vlog}) {
+      const Bytes whole = content_of(path);
+      for (size_t at = 0; at < whole.size() && !HasFailure(); ++at) {
+        for (const int mask : {1, 2, 4, 8, 16, 32, 64, 128, 255}) {
+          Bytes damaged = whole;
+          damaged[at] ^= mask;
+          overwrite(path, damaged);
+          expect_sound(fmt::format("{} byte {} xor {}", path, at, mask));
+        }
+        overwrite(path, whole.substr(0, at));
+        expect_sound(fmt::format("{} cut at {}", path, at));
       }
-      overwrite(path, whole.substr(0, at));
-      expect_sound(fmt::format("{} cut at {}", path, at));
+      overwrite(path, whole);
     }
-    overwrite(path, whole);
   }
 }
 

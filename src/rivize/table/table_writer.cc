@@ -7,6 +7,7 @@
 #include "rivize/common/byte_reader.h"
 #include "rivize/common/prefix_rules.h"
 #include "rivize/table/bloom.h"
+#include "rivize/table/btree_index.h"
 #include "rivize/table/format.h"
 #include "rivize/table/key_heads.h"
 
@@ -14,6 +15,7 @@ namespace kelbrant::rivize {
 namespace {
 
 constexpr size_t kBlockSize = 4096;
+constexpr size_t kRestartInterval = 8;
 constexpr size_t kWriteBufferSize = 256 << 10;
 constexpr uint64_t kWritebackStep = 4 << 20;
 constexpr uint64_t kDefaultSpillThreshold = 512;
@@ -59,22 +61,16 @@ class Appender {
   uint64_t written_back_ = 0;
 };
 
-// Of a data block.
-struct IndexEntry {
-  Bytes key;
-  uint64_t seq = 0;
-  uint64_t size = 0;
-};
-
 // Replaces a block's last key with a short one that still lies before the next block.
 void shorten(IndexEntry& entry, ByteView next_key) {
-  const size_t at = common_prefix_size(entry.key, next_key);
-  if (at == entry.key.size() || at == next_key.size()) return;
-  const int raised = static_cast<uint8_t>(entry.key[at]) + 1;
+  Bytes& key = entry.separator;
+  const size_t at = common_prefix_size(key, next_key);
+  if (at == key.size() || at == next_key.size()) return;
+  const int raised = static_cast<uint8_t>(key[at]) + 1;
   const int limit = static_cast<uint8_t>(next_key[at]);
   if (raised < limit || (raised == limit && at + 1 < next_key.size())) {
-    entry.key.resize(at + 1);
-    entry.key[at] = static_cast<char>(raised);
+    key.resize(at + 1);
+    key[at] = static_cast<char>(raised);
     entry.seq = 0;
   }
 }
@@ -106,7 +102,8 @@ class TableWriter::Impl {
     const CompressionRule* const rule = matching_rule(config_.compression_rules, record.key);
     const Compression compression = rule != nullptr ? rule->compression : level_compression_;
     if (compression != block_compression_) TRY(flush_block());
-    if (block_.empty()) start_block(record.key, compression);
+    if (block_entries_ == 0) start_block(record.key, compression);
+    if (block_entries_++ % kRestartInterval == 0) append_le<uint32_t>(restarts_, block_.size());
 
     if (record.value.size() < spill_threshold_ || record.tombstone) {
       append_record(block_, record);
@@ -120,8 +117,14 @@ class TableWriter::Impl {
   Result<TableRef> finish(std::optional<uint64_t> created_ns,
                           std::optional<std::string> partition) {
     TRY(flush_block());
-    Footer footer{.entries = meta_.entries};
-    if (config_.bloom_enabled) footer.bloom = TRY(write_bloom());
+    Footer footer{.entries = meta_.entries,
+                  .max_seq = meta_.max_seq,
+                  .flags = Footer::kHasRestarts | Footer::kFullValueHeaders};
+    if (config_.bloom_enabled) {
+      footer.flags |= Footer::kHasBloom;
+      footer.bloom = TRY(write_bloom());
+    }
+    if (config_.btree_index) footer.flags |= Footer::kBtreeIndex;
     footer.index = TRY(write_index());
     footer.append_to(klog_.buffer());
 
@@ -169,10 +172,14 @@ class TableWriter::Impl {
   }
 
   Result<> flush_block() {
-    if (block_.empty()) return {};
-    const Extent block = TRY(write_block(block_, block_compression_));
-    index_.push_back({meta_.largest, last_seq_, block.size});
+    if (block_entries_ == 0) return {};
+    block_.append(restarts_);
+    append_le<uint32_t>(block_, restarts_.size() / sizeof(uint32_t));
+    const Extent extent = TRY(write_block(block_, block_compression_));
+    index_.push_back({meta_.largest, last_seq_, extent});
     block_.clear();
+    restarts_.clear();
+    block_entries_ = 0;
     return {};
   }
 
@@ -191,12 +198,13 @@ class TableWriter::Impl {
   }
 
   Result<Extent> write_index() {
-    Bytes body;
-    for (const auto& [key, seq, size] : index_) {
-      append_sized(body, key);
-      append_varint(body, seq);
-      append_varint(body, size);
+    if (config_.btree_index) {
+      return write_btree_index(meta_.smallest, index_,
+                               [this](ByteView node) { return write_block(node); });
     }
+    Bytes body;
+    append_sized(body, meta_.smallest);
+    append_index_entries(body, index_);
     return write_block(body);
   }
 
@@ -215,6 +223,8 @@ class TableWriter::Impl {
   Bytes scratch_;
 
   Bytes block_;
+  Bytes restarts_;
+  size_t block_entries_ = 0;
   Compression block_compression_ = Compression::kNone;
 
   std::vector<IndexEntry> index_;

@@ -14,7 +14,8 @@ namespace kelbrant::rivize {
 Result<TestRow> TestRow::at(Cursor& cursor) {
   const Entry& entry = cursor.entry();
   const ByteView value = TRY(cursor.value());
-  return TestRow{Bytes(entry.key), entry.seq, Bytes(value), entry.expiry, entry.tombstone};
+  return TestRow{Bytes(entry.key), entry.seq,       Bytes(value),
+                 entry.expiry,     entry.tombstone, entry.reserved};
 }
 
 std::ostream& operator<<(std::ostream& out, const TestRow& row) {
@@ -65,7 +66,7 @@ void TableFixture::reopen() {
 Result<TableRef> TableFixture::write_table(const TestRows& rows, uint32_t level) {
   TableWriter writer = TRY(TableWriter::create(space, next_id++, level));
   for (const TestRow& row : rows) {
-    TRY(writer.add({row.key, row.value, row.seq, row.expiry, row.tombstone}));
+    TRY(writer.add({row.key, row.value, row.seq, row.expiry, row.tombstone, row.reserved}));
   }
   return writer.finish(clock.now_ns());
 }

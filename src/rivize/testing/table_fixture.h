@@ -28,6 +28,7 @@ struct TestRow {
   Bytes value;
   int64_t expiry = 0;
   bool tombstone = false;
+  bool reserved = false;
 
   static TestRow deleted(Bytes key, uint64_t seq) {
     return {.key = std::move(key), .seq = seq, .tombstone = true};

@@ -5,13 +5,20 @@
 
 namespace kelbrant::rivize {
 
-Options test_options(FileSystem& file_system, std::string path) {
+Options unified_options(FileSystem& file_system, std::string path) {
+  return {.path = std::move(path), .unified_memtable = true, .file_system = &file_system};
+}
+
+Options per_family_options(FileSystem& file_system, std::string path) {
   return {.path = std::move(path), .file_system = &file_system};
 }
 
 Result<TestDb> TestDb::open(const Options& options, ColumnFamilyConfig config) {
   DB db = TRY(DB::open(options));
-  config.write_buffer_size = std::min(config.write_buffer_size, options.write_buffer_size);
+  config.sync_mode = options.unified_sync_mode;
+  config.sync_interval = options.unified_sync_interval;
+  config.write_buffer_size = std::min(config.write_buffer_size, options.unified_write_buffer);
+  config.max_immutable_memtables = options.max_unified_immutables;
   std::vector<ColumnFamilyDef> missing;
   for (const char* name : {"a", "b", "c"}) {
     if (db.get_column_family(name) == nullptr) missing.push_back({name, config});

@@ -18,10 +18,13 @@ using Rows = std::vector<std::pair<Bytes, Bytes>>;
 
 inline constexpr std::string_view kAbsent = "(absent)";
 
-Options test_options(FileSystem& file_system, std::string path = "db");
+// Options for the unified layout or the per-family one. The sync mode and the size of the write
+// buffer are set for the first; `TestDb` hands them on to the families it creates, unless these are
+// to have smaller tables.
+Options unified_options(FileSystem& file_system, std::string path = "db");
+Options per_family_options(FileSystem& file_system, std::string path = "db");
 
-// Opens a database, and creates those of the families "a", "b" and "c" that it lacks. Their tables
-// are no larger than the write buffer.
+// Opens a database, and creates those of the families "a", "b" and "c" that it lacks.
 class TestDb {
  public:
   static Result<TestDb> open(const Options& options, ColumnFamilyConfig config = {});

@@ -43,10 +43,10 @@ std::optional<NodeLog::IndexRow> NodeLog::IndexRow::parse(ByteView key, ByteView
 
 rivize::Result<NodeLog::Opened> NodeLog::open_database(const std::string& dir, const Layout& layout,
                                                        const NodeLogOptions& options) {
-  const rivize::ColumnFamilyConfig config{.write_buffer_size =
-                                              options.budget.write_buffer_for(layout.tier)};
-  rivize::DB db = TRY(rivize::DB::open(database_options(
-      dir, rivize::SyncMode::kInterval, config.write_buffer_size, *options.file_system)));
+  const rivize::ColumnFamilyConfig config =
+      family_config(options.budget, layout.tier, rivize::SyncMode::kInterval);
+  rivize::DB db = TRY(rivize::DB::open(
+      database_options(dir, config.sync_mode, config.write_buffer_size, *options.file_system)));
   const std::vector<rivize::ColumnFamily*> families =
       TRY(resolve_column_families(db, {{std::string(layout.index_family), config},
                                        {std::string(layout.detail_family), config},

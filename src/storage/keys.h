@@ -75,6 +75,9 @@ inline constexpr uint8_t kRevocation = 0x08;
 inline constexpr uint8_t kDreamCoeffs = 0xff;
 }  // namespace tag
 
+// In s_meta, and of no shard: which format the rows of the store have.
+inline Key format_key() { return Key::of(std::numeric_limits<uint32_t>::max()); }
+
 // Three shapes serve many families. Each has its own names for them below.
 
 inline constexpr size_t kShardSize = 4;

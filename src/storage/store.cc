@@ -5,6 +5,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "storage/keys.h"
 
 namespace kelbrant::storage {
 namespace {
@@ -59,6 +60,43 @@ void warn_of_budget_drift(const rivize::DB& db,
       deviating, example);
 }
 
+rivize::Result<bool> has_rows(const rivize::DB& db, rivize::Txn& txn) {
+  for (const Family& family : kFamilies) {
+    rivize::ColumnFamily* const rows = db.get_column_family(family.name);
+    if (rows == nullptr) continue;
+    rivize::Iterator row = txn.new_iterator(*rows);
+    row.seek_to_first();
+    if (row.valid()) return true;
+    TRY(row.status());
+  }
+  return false;
+}
+
+// False if the store is new, and has yet to get the row that tells its format. One that cannot be
+// read is damaged, and its owner learns so.
+rivize::Result<bool> tells_known_format(const rivize::DB& db) {
+  rivize::ColumnFamily* const meta = db.get_column_family(family_name(Cf::kSMeta));
+  if (meta == nullptr) return false;
+  rivize::Txn txn = db.begin();
+  const auto found = txn.find(*meta, keys::format_key());
+  if (!found) return true;
+  const std::optional<ByteView> row = *found;
+  if (!row && !TRY(has_rows(db, txn))) return false;
+  const Key known = Key::of(kRowFormat);
+  if (row && *row == known.view()) return true;
+  return fail(rivize::Error(
+      rivize::Error::Kind::kInvalidDb,
+      fmt::format("{} version filled this store, with rows of another format. Go on with that one",
+                  row && *row > known.view() ? "a later" : "an earlier")));
+}
+
+rivize::Result<> tell_format(const rivize::DB& db) {
+  rivize::Txn txn = db.begin();
+  TRY(txn.put(*db.get_column_family(family_name(Cf::kSMeta)), keys::format_key(),
+              Key::of(kRowFormat)));
+  return txn.commit();
+}
+
 }  // namespace
 
 rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
@@ -76,13 +114,15 @@ rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
   const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
   const uint64_t memory_share = options.budget.budget_bytes / shards;
   db_options.block_cache_bytes = std::max(options.block_cache_bytes, memory_share / 16);
-  const bool was_damaged = is_damaged(dir, *options.file_system);
   rivize::DB db = TRY(open_or_name(db_options));
+  const bool is_new = !TRY(tells_known_format(db));
+  const bool was_damaged = is_damaged(dir, *options.file_system);
 
   warn_if_no_fsync("data", existing, options.no_fsync);
   auto families = budgeted_families(options, sync_mode);
   warn_of_budget_drift(db, families);
   auto handles = TRY(resolve_column_families(db, std::move(families)));
+  if (is_new) TRY(tell_format(db));
   return std::shared_ptr<Store>(new Store(dir, *options.file_system, was_damaged, std::move(db),
                                           std::move(handles), memory_share));
 }

@@ -86,6 +86,29 @@ TEST(Store, KeepsEveryAcknowledgedCommitWholeWhenKilled) {
   }
 }
 
+TEST(Store, LeavesOneWithRowsOfAnotherFormatAsItIs) {
+  const std::pair<std::optional<uint32_t>, std::string> cases[] = {
+      {std::nullopt, "an earlier"}, {kRowFormat - 1, "an earlier"}, {kRowFormat + 1, "a later"}};
+  for (const auto& [format, age] : cases) {
+    const TempDir dir;
+    must(Store::open(dir.path(), test_store_options()));
+    must(Store::open(dir.path(), test_store_options()));
+    {
+      const rivize::DB db = open_database(dir.path());
+      rivize::Txn txn = db.begin();
+      rivize::ColumnFamily& meta = *db.get_column_family("s_meta");
+      must(txn.put(*db.get_column_family("g_node"), keys::node_key(1, {}), "row"));
+      must(format ? txn.put(meta, keys::format_key(), Key::of(*format))
+                  : txn.remove(meta, keys::format_key()));
+      must(txn.commit());
+    }
+    EXPECT_EQ(error_text(Store::open(dir.path(), test_store_options())),
+              "invalid database: " + age +
+                  " version filled this store, with rows of another format. Go on with that one");
+    EXPECT_FALSE(is_damaged(dir.path()));
+  }
+}
+
 CHILD_MAIN(open_with_the_process_budget) {
   must(Store::open(args[0]));
   const StoreOptions defaults;

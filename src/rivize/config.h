@@ -83,9 +83,9 @@ using PartitionScheme =
 struct ColumnFamilyConfig {
   std::string comparator = "memcmp";
 
-  // A memtable is frozen at this size; it is also the size of level 1 and of merged tables.
+  // The size of level 1 and of merged tables, and of a memtable if the family has its own log.
   uint64_t write_buffer_size = 64 << 20;
-  // Commits wait while this many frozen memtables await their flush.
+  // These are for its own log. Commits wait while this many frozen memtables await their flush.
   uint32_t max_immutable_memtables = 20;
   SyncMode sync_mode = SyncMode::kNone;
   std::chrono::microseconds sync_interval = std::chrono::milliseconds(128);

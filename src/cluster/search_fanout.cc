@@ -2,9 +2,12 @@
 
 #include <algorithm>
 #include <span>
+#include <string>
 #include <unordered_map>
+#include <unordered_set>
 #include <utility>
 
+#include "base/log.h"
 #include "exec/search/adjustments.h"
 #include "exec/search/legs.h"
 #include "exec/search/pipeline.h"
@@ -32,30 +35,40 @@ namespace {
 // Of each element, the place of the shard whose copy counts.
 using Owners = std::unordered_map<Uuid16, size_t>;
 
-// An element may lie on several shards: a script may have stored a node away from its group, and an
-// edge between two shards has a mirror, which names no group.
-Result<bool> lies_with_its_group(const exec::Engine& shard, ExecContext& view,
-                                 const Candidate& candidate) {
-  const auto owns = [&](const auto& element) {
-    return element && !element->record.group_id.empty() && shard.owns(element->record.group_id);
-  };
-  if (candidate.kind == ResultKind::kEdge) return owns(TRY(view.load_edge(candidate.uuid)));
-  return owns(TRY(view.load_node(candidate.uuid)));
+// Empty if the element names no group.
+Result<std::string> group_of(ExecContext& view, const Candidate& candidate) {
+  const auto group = [](const auto& element) { return element ? element->record.group_id : ""; };
+  if (candidate.kind == ResultKind::kEdge) return group(TRY(view.load_edge(candidate.uuid)));
+  return group(TRY(view.load_node(candidate.uuid)));
 }
 
+// An element may lie on several shards: an edge between two shards has a mirror, which names no
+// group, and a script may have stored a node away from its group. The copy that lies with its group
+// counts.
 Result<Owners> find_owners(Engines engines, std::vector<SearchContext>& shards,
                            const std::vector<std::vector<Leg>>& legs) {
   Owners owners;
+  std::unordered_set<Uuid16> mirrored;
+  std::unordered_set<Uuid16> conflicting;
   for (size_t shard = 0; shard < shards.size(); ++shard) {
     for (const Leg& leg : legs[shard]) {
       for (const Candidate& candidate : leg.candidates) {
         const auto [owner, is_new] = owners.try_emplace(candidate.uuid, shard);
         if (is_new || owner->second == shard) continue;
-        if (TRY(lies_with_its_group(*engines[shard], shards[shard].view, candidate))) {
-          owner->second = shard;
-        }
+        const std::string group = TRY(group_of(shards[shard].view, candidate));
+        const bool has_mirror =
+            candidate.kind == ResultKind::kEdge &&
+            (group.empty() || TRY(group_of(shards[owner->second].view, candidate)).empty());
+        (has_mirror ? mirrored : conflicting).insert(candidate.uuid);
+        if (!group.empty() && engines[shard]->owns(group)) owner->second = shard;
       }
     }
+  }
+  if (!mirrored.empty() || !conflicting.empty()) {
+    log_line(
+        "search invariant: dropped copies of {} conflicting UUIDs and deduplicated {} expected "
+        "cross-shard edge mirrors",
+        conflicting.size(), mirrored.size());
   }
   return owners;
 }

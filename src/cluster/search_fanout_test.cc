@@ -78,7 +78,11 @@ TEST_F(SearchFanoutTest, AMirroredFactAppearsOnce) {
   shards_[1].put({pb::Effect::mirror(graph::inverse_edge_mirror(1, lives))});
   pb::SearchRequest lived = request("lives", "edge_name_and_fact");
   lived.filters = pb::Filters{.as_of_us = 1};
+  testing::internal::CaptureStderr();
   const auto results = search(lived);
+  EXPECT_THAT(
+      testing::internal::GetCapturedStderr(),
+      testing::HasSubstr("dropped copies of 0 conflicting UUIDs and deduplicated 1 expected"));
   ASSERT_THAT(numbers(results), ElementsAre(1000));
   EXPECT_TRUE(results[0].stale_flag);
 }

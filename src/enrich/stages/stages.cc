@@ -18,7 +18,10 @@ Result<StageProvenance> StageTools::provenance(const inference::PipelineRole& ro
                                                std::optional<inference::PromptRole> prompt) const {
   const auto profile = roles.snapshot().profile_for(role);
   // An operator may be about to assign another.
-  if (!profile) return fail(inference::InferError::misconfigured(profile.error().message()));
+  if (!profile) {
+    return fail(inference::InferError::misconfigured("pipeline role not resolved for stage: " +
+                                                     profile.error().message()));
+  }
   StageProvenance provenance{.profile_id = profile->id, .model_id = profile->model};
   if (prompt) {
     auto newest = prompts.newest_version(*prompt);

@@ -206,7 +206,7 @@ def the_commands_do_no_more_than_they_are_told():
             remember(call, group)
         before = memories(node, "a"), memories(node, "b")
 
-        assert "DRY RUN — nothing was sent" in admin(node, "wipe", "--group", "a")
+        assert "DRY RUN — would wipe" in admin(node, "wipe", "--group", "a")
         refused = subprocess.run([KELBRANT, "admin", "wipe", "--group", "", "--confirm"],
                                  capture_output=True, text=True)
         expect((refused.returncode, refused.stderr.splitlines()[0]),

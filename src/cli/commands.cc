@@ -9,7 +9,8 @@ constexpr bool kRequired = true;
 
 constexpr OptionSpec kServeOptions[] = {
     {"--data-dir <path>", "", "On-disk store directory for this node.", kRequired},
-    {"--listen <ip:port>", "", "Address the gRPC service binds.", kRequired},
+    {"--listen <addr>", "",
+     "Address the gRPC service binds (host:port). The host is an IP address.", kRequired},
     {"--config <path>", "",
      "YAML config file (as written by `kelbrant config export`), layered UNDER env and flags. "
      "Defaults to the platform config path; KELBRANT_CONFIG overrides it."},
@@ -23,13 +24,16 @@ constexpr OptionSpec kServeOptions[] = {
      "Meta group (group 0) membership (env: KELBRANT_META_MEMBERS). Empty with --peers set "
      "defaults to the full peer set."},
     {"--owner-shards <n>", "0",
-     "Number of owner shards to place at bootstrap (0: one for each peer)."},
-    {"--ui-listen <ip:port>", "0.0.0.0:8080", "Address the embedded admin UI binds."},
+     "Number of owner shards to place at bootstrap (0 is treated as 1). With --peers, 0 means one "
+     "for each of them."},
+    {"--ui-listen <addr>", "0.0.0.0:8080", "Address the embedded admin UI binds."},
     {"--no-ui", "", "Disable the embedded admin UI entirely."},
     {"--minimal", "",
      "Run the bare single-shard M1 engine (no meta group / enrichment / embedder). Only meaningful "
      "with no cluster flags."},
-    {"--no-auto-balance", "", "Plan no splits of busy shards. Placement goes on."},
+    {"--no-auto-balance", "",
+     "Opt out of automatic shard placement and auto-split (guardrails stay). Replicas and leaders "
+     "still move as nodes come and go."},
     {"--tls <off|auto|manual>", "off",
      "Inter-node transport security. 'off' is plaintext; 'auto' mints its own certs; 'manual' "
      "takes --tls-cert/--tls-key/--tls-ca. With --custodian-pubkey and several nodes it must be "
@@ -37,8 +41,8 @@ constexpr OptionSpec kServeOptions[] = {
     {"--tls-accept-first", "",
      "(auto) Pin unknown peers on first contact; drop once the cluster forms."},
     {"--tls-san <a,b>", "",
-     "Further names of this node: extra SANs for the minted certificate (auto), and hosts of web "
-     "pages that may call a node without a custodian."},
+     "(auto) Extra SANs for the minted certificate. In every mode also hosts of web pages that may "
+     "call a node without a custodian."},
     {"--tls-cert <file>", "", "(manual) Server certificate. Required with --tls manual."},
     {"--tls-key <file>", "", "(manual) Private key. Required with --tls manual."},
     {"--tls-ca <file>", "",
@@ -81,10 +85,11 @@ constexpr OptionSpec kDelegateOptions[] = {
      kRequired},
     {"--command <path>", "/admin", "The command to grant."},
     {"--group <name>", "",
-     "Workspace group to root the chain at, by NAME (derives the subject DID). Required unless "
-     "--subject is given, but for commands over the whole cluster: /admin and /inference."},
-    {"--subject <did>", "did:kelbrant:group:0 (for /admin and /inference)",
-     "The subject DID to root the chain at. Mutually exclusive with --group."},
+     "Workspace group to root the chain at, by NAME (derives the subject DID). Required for any "
+     "non-/admin command unless --subject is given. Like /admin, /inference needs none."},
+    {"--subject <did>", "did:kelbrant:group:0 (for /admin)",
+     "The subject DID to root the chain at. Mutually exclusive with --group. /inference has the "
+     "same default as /admin."},
     {"--pack-cid <cid>", "",
      "Pin to an exact artifact for single-artifact ops (RemovePack, and the unmounted-pack "
      "branches of GetPack/ForkPack). Repeatable. NOTE: a pinned delegation ONLY works for calls "
@@ -179,10 +184,11 @@ constexpr ExampleSpec kManualExamples[] = {
 
 constexpr CommandSpec kCommands[] = {
     {"serve", "Run a node: the gRPC service + admin UI, with the full memory pipeline",
-     "serve --data-dir <path> --listen <ip:port> [options]",
+     "serve --data-dir <path> --listen <addr> [options]",
      "Boots a kelbrant node. With no cluster flags it stands up a self-contained single-node "
-     "cluster — the full memory pipeline plus the embedded admin UI — so kelbrant works out of the "
-     "box with zero configuration. Enrichment and dreams begin once a provider of language models "
+     "cluster — the full memory pipeline (enrichment, dreams) plus the embedded admin UI — so "
+     "kelbrant works out of the box with zero configuration. Enrichment and dreams begin once a "
+     "provider of language models "
      "is configured; a new node has none. `--minimal` "
      "opts back into the bare single-shard M1 engine. Any cluster flag "
      "(`--peers`/`--node-id`/`--meta-members`, or their `KELBRANT_*` env equivalents) takes the "

@@ -24,7 +24,7 @@ TEST(Help, LaysOptionsOutInTwoColumns) {
   EXPECT_THAT(page,
               HasSubstr("\n  --data-dir <path>         On-disk store directory for this node. "
                         "[required]\n"));
-  EXPECT_THAT(page, HasSubstr("\n  --ui-listen <ip:port>     Address the embedded admin UI binds. "
+  EXPECT_THAT(page, HasSubstr("\n  --ui-listen <addr>        Address the embedded admin UI binds. "
                               "(default:\n                            0.0.0.0:8080)\n"));
 }
 

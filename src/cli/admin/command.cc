@@ -86,9 +86,9 @@ Outcome<std::string> wipe(const WipeArgs& args) {
                                         : "ALL groups on every owner shard";
   if (!args.confirm) {
     return fmt::format(
-        "DRY RUN — nothing was sent. With --confirm, the node at {} is asked to wipe {}, which is "
-        "destructive and irreversible.\n",
-        args.node.address, target);
+        "DRY RUN — would wipe {} on {}.\n"
+        "This is destructive and irreversible. Re-run with --confirm to proceed.\n",
+        target, args.node.address);
   }
   const pb::WipeNamespaceRequest request{.group_id = args.group.value_or(""), .confirm = true};
   return wipe_report(target,

@@ -82,14 +82,15 @@ done
 run 2 admin --all
 expect "$err" "kelbrant admin: unknown subcommand '--all'"$'\n\nkelbrant admin — *'
 run 0 admin wipe --all --addr http://nowhere:1
-expect "$out" 'DRY RUN — nothing was sent. With --confirm, the node at http://nowhere:1 is asked to wipe *'
+expect "$out" 'DRY RUN — would wipe ALL groups on every owner shard on http://nowhere:1.*'
 run 2 'admin wipe'
 expect "$err" "kelbrant: unknown command 'admin wipe'. *"
 
-run 1 serve --data-dir "$scratch/grant.json/data" --listen 127.0.0.1:0 --no-ui
+KELBRANT_MEMORY_BUDGET_BYTES=4GB run 1 serve --data-dir "$scratch/grant.json/data" --listen 127.0.0.1:0 --no-ui
+expect "$err" '20??-??-??T??:??:??.???Z kelbrant serve: KELBRANT_MEMORY_BUDGET_BYTES: *expects a non-negative integer, got "4GB" — using the default'*
 expect "$err" "*opening the store: $scratch/grant.json/data: Not a directory"
-KELBRANT_MEMORY_BUDGET_BYTES=4GB run 2 serve --data-dir "$scratch/data" --listen 127.0.0.1:0 --no-ui
-expect "$err" '20??-??-??T??:??:??.???Z kelbrant serve: KELBRANT_MEMORY_BUDGET_BYTES: *expects a non-negative integer, got "4GB"'
+KELBRANT_ENRICH_SCHEDULE=eventual run 2 serve --data-dir "$scratch/data" --listen 127.0.0.1:0 --no-ui
+expect "$err" '*enrichment scheduler config is invalid: unknown enrichment schedule "eventual" — expected "stream" or "batch"*'
 
 run 2 config
 expect "$out$err" 'kelbrant config — *'

@@ -230,11 +230,10 @@ std::vector<Block> manual_blocks() {
        "value here is only the boot default)."});
   Block table{.kind = kTable,
               .header = {"Setting", "Env var", "serve flag", "Default", "Mutability", "Notes"}};
-  for (const settings::SettingDef& setting : settings::all_settings()) {
-    if (!setting.is_startup()) continue;
-    table.rows.push_back({std::string(setting.key), or_dash(setting.env_var ? setting.env_var : ""),
-                          or_dash(setting.serve_flag), or_dash(setting.default_value),
-                          std::string(mutability(setting)), std::string(setting.description)});
+  for (const settings::SettingDef* row : settings::startup_settings()) {
+    table.rows.push_back({std::string(row->key), or_dash(row->env_var ? row->env_var : ""),
+                          or_dash(row->serve_flag), or_dash(row->default_value),
+                          std::string(mutability(*row)), std::string(row->description)});
   }
   blocks.push_back(std::move(table));
   blocks.push_back({kPara,

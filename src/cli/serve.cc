@@ -80,8 +80,8 @@ ExitStatus run_serve(Words words) {
   const auto loaded = load_and_apply_config(flags->path);
   if (!loaded) return refuse(loaded.error().message());
   progress_line("kelbrant serve: {}", *loaded);
-  if (const auto checked = settings::check_variables(); !checked) {
-    return refuse(checked.error().message());
+  for (const settings::InvalidValue& variable : settings::wrong_variables()) {
+    log_line("kelbrant serve: {} — using the default", variable.message());
   }
   auto args = ServeArgs::parse(flags->rest);
   if (!args) return refuse(args.error().message());

@@ -10,7 +10,7 @@ namespace kelbrant::raft {
 namespace {
 
 // In whole ticks, rounded up.
-uint64_t ticks_of(settings::Setting setting) {
+uint64_t ticks_of(settings::WholeNumber setting) {
   return (settings::startup_number(setting) - 1) / kTickInterval.count() + 1;
 }
 

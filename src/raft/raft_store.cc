@@ -4,6 +4,7 @@
 
 #include "base/clock.h"
 #include "base/log.h"
+#include "base/text/text.h"
 #include "raft/codec.h"
 #include "settings/startup.h"
 #include "storage/budget.h"
@@ -18,11 +19,18 @@ SyncMode sync_mode_from_env() {
     storage::warn_if_no_fsync("raft", /*existing=*/false);
     return SyncMode::kNone;
   }
-  if (settings::startup_text("raft.sync_mode") == "interval") {
+  const std::string mode = settings::startup_text("raft.sync_mode");
+  if (mode == "interval") {
     log_line(
         "raft store: KELBRANT_RAFT_SYNC_MODE=interval — per-commit fsync OFF (quorum durability; "
         "node-local tail may be lost on crash and is repaired on rejoin)");
     return SyncMode::kInterval;
+  }
+  if (mode != "full") {
+    log_line(
+        "raft store: unknown KELBRANT_RAFT_SYNC_MODE={} — using 'full' (expected 'full' or "
+        "'interval')",
+        quoted_text(mode));
   }
   return SyncMode::kFull;
 }

@@ -18,6 +18,8 @@ std::unexpected<InvalidValue> invalid(fmt::format_string<Args...> format, Args&&
 
 Result<void, InvalidValue> check_bounds(const SettingDef& row, double number,
                                         std::string_view text) {
+  if (row.value_type == SettingValueType::kRatio && number == row.min)
+    return invalid("{} must be > {}, got {}", row.key, *row.min, text);
   if (row.min && number < *row.min)
     return invalid("{} must be >= {}, got {}", row.key, *row.min, text);
   if (row.max && number > *row.max)
@@ -38,7 +40,6 @@ Result<std::string, InvalidValue> whole_number(const SettingDef& row, std::strin
 }  // namespace
 
 Result<std::string, InvalidValue> normalised_value(const SettingDef& row, std::string_view text) {
-  text = trim_white_space(text);
   switch (row.value_type) {
     using enum SettingValueType;
     case kDurationMs:

@@ -20,7 +20,7 @@ class InvalidValue {
   std::string message_;
 };
 
-// The text to store: without white space around it, and a whole number in its plain form.
+// The text to store, which has a whole number in its plain form.
 Result<std::string, InvalidValue> normalised_value(const SettingDef& row, std::string_view text);
 
 }  // namespace kelbrant::settings

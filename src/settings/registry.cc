@@ -13,11 +13,34 @@ namespace kelbrant::settings {
 
 using enum SettingValueType;
 
+namespace {
+
+bool shares_variable(const SettingDef& a, const SettingDef& b) {
+  return a.env_var && b.env_var && std::string_view(a.env_var) == b.env_var;
+}
+
+}  // namespace
+
 std::span<const SettingDef> all_settings() { return catalog::kSettings; }
 
 const SettingDef* find_setting(std::string_view key) {
   const auto row = std::ranges::find(all_settings(), key, &SettingDef::key);
   return row == all_settings().end() ? nullptr : &*row;
+}
+
+std::vector<const SettingDef*> startup_settings() {
+  std::vector<const SettingDef*> found;
+  for (const SettingDef& row : all_settings()) {
+    const auto is_known = [&](const SettingDef* earlier) { return shares_variable(*earlier, row); };
+    if (row.is_startup() && std::ranges::none_of(found, is_known)) found.push_back(&row);
+  }
+  return found;
+}
+
+bool is_live(const SettingDef& row) {
+  return std::ranges::any_of(all_settings(), [&](const SettingDef& other) {
+    return other.editable && (&other == &row || shares_variable(other, row));
+  });
 }
 
 std::string_view token(SettingValueType type) {
@@ -28,6 +51,7 @@ std::string_view token(SettingValueType type) {
 }
 
 std::string_view scope_of(const SettingDef& row) {
+  if (!row.scope.empty()) return row.scope;
   if (row.editable) return "cluster_wide";
   return row.is_startup() ? "node_local_startup" : "compile_time";
 }
@@ -35,10 +59,10 @@ std::string_view scope_of(const SettingDef& row) {
 SettingCategory category_of(const SettingDef& row) {
   struct Heading {
     std::string_view name;
-    std::array<std::string_view, 4> sections;
+    std::array<std::string_view, 5> sections;
   };
   constexpr Heading kHeadings[] = {{"Cluster", {"cluster", "resources"}},
-                                   {"Server", {"server", "read", "llm", "debug_log"}},
+                                   {"Server", {"server", "read", "llm", "debug_log", "split"}},
                                    {"Raft", {"raft"}},
                                    {"Storage", {"storage"}},
                                    {"Index", {"index"}},
@@ -47,7 +71,7 @@ SettingCategory category_of(const SettingDef& row) {
                                    {"Memory/Dream", {"dream"}},
                                    {"Memory/Enrich", {"enrich"}},
                                    {"Memory/Adaptive", {"adaptive"}},
-                                   {"Memory/Inference", {"infer", "prompts"}},
+                                   {"Memory/Inference", {"infer", "embed", "prompts"}},
                                    {"Graph", {"graph"}}};
   const std::string_view section = row.key.substr(0, row.key.find('.'));
   const auto found = std::ranges::find_if(kHeadings, [&](const Heading& heading) {

@@ -10,6 +10,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 namespace kelbrant::settings {
 
@@ -33,9 +34,15 @@ struct Given {
   std::string_view serve_flag = {};  // so does this flag of `serve`, which overrides the variable
   bool editable = false;             // while the cluster runs
   bool secret = false;               // never shown
-  std::optional<double> min = {};    // inclusive, like `max`; for numbers only
+  // Whoever reads the variable says what is wrong with its text, and may end the start over it.
+  bool judged_by_reader = false;
+  // For numbers only, and inclusive, but for the `min` of a ratio.
+  std::optional<double> min = {};
   std::optional<double> max = {};
   std::span<const std::string_view> variants = {};
+  // What turns a switch on. Without any, all does but "0", "false", "no" and "off".
+  std::span<const std::string_view> yes = {};
+  std::string_view scope = {};  // as `scope_of`, if it does not follow from the above
 };
 
 struct SettingDef : Given {
@@ -85,6 +92,13 @@ std::span<const SettingDef> all_settings();
 
 // Null if no row has exactly this key.
 const SettingDef* find_setting(std::string_view key);
+
+// What a node can be told at its start: by flags, variables and the configuration file. A variable
+// appears once, with what the node starts with, and not with what that may be changed to later.
+std::vector<const SettingDef*> startup_settings();
+
+// Whether the running cluster can be given another value, be it under another key.
+bool is_live(const SettingDef& row);
 
 // The heading under which clients see a setting, and its place among the headings.
 struct SettingCategory {

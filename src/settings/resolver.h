@@ -30,10 +30,12 @@ class Resolver {
       : cluster_(std::move(cluster)), flags_(std::move(flags)) {}
 
   // Invalid overrides are ignored.
-  std::string get_text(Setting setting) const { return resolve(*setting).value; }
-  uint64_t get_u64(Setting setting) const { return parse_decimal(get_text(setting)).value(); }
-  double get_f64(Setting setting) const { return parse_float(get_text(setting)).value(); }
-  bool get_bool(Setting setting) const { return get_text(setting) == "true"; }
+  std::string get_text(Text setting) const { return resolve(*setting).value; }
+  uint64_t get_u64(WholeNumber setting) const {
+    return parse_decimal(resolve(*setting).value).value();
+  }
+  double get_f64(Ratio setting) const { return parse_float(resolve(*setting).value).value(); }
+  bool get_bool(Switch setting) const { return resolve(*setting).value == "true"; }
 
   // The value and the layer that it comes from: "node_override", "cluster_override", "flag", "env"
   // or "default". Of a secret it only tells whether it is set.

@@ -23,9 +23,9 @@ TEST(Registry, HoldsRowsThatAgreeWithThemselves) {
   EXPECT_EQ(find_setting("search"), nullptr);
 }
 
-// Code reads a setting by its key. A row whose key appears nowhere in it would show a number that
-// nothing uses. Flags are read by their names.
-TEST(Registry, ShowsOnlyWhatIsRead) {
+// Code reads a setting by its key. A row whose key appears nowhere in it shows a number that
+// nothing uses, and has to say so. Flags are read by their names.
+TEST(Registry, SaysWhichSettingsChangeNothing) {
   std::string sources;
   for (const auto& file :
        std::filesystem::recursive_directory_iterator(KELBRANT_SOURCE_DIR "/src")) {
@@ -35,9 +35,12 @@ TEST(Registry, ShowsOnlyWhatIsRead) {
     sources += must(FileSystem::real().read_file(file.path(), 1 << 20));
   }
   for (const SettingDef& row : all_settings()) {
-    const bool is_ours = row.env_var && std::string_view(row.env_var).starts_with("KELBRANT_");
-    if (!row.serve_flag.empty() || (row.default_value.empty() && !is_ours)) continue;
-    EXPECT_TRUE(sources.contains('"' + std::string(row.key) + '"')) << row.key;
+    const bool is_information =
+        row.env_var && !std::string_view(row.env_var).starts_with("KELBRANT_");
+    if (!row.serve_flag.empty() || is_information) continue;
+    EXPECT_NE(sources.contains('"' + std::string(row.key) + '"'),
+              row.description.contains("Changes nothing"))
+        << row.key;
   }
 }
 
@@ -60,23 +63,39 @@ TEST(Startup, TakesWhatTheVariableSaysOrTheDefault) {
   } cases[] = {
       {nullptr, 200, ""},
       {"", 200, ""},
-      {"0", 200, ""},
-      {" +50 ", 50, ""},
-      {"1s", 200,
-       "KELBRANT_RAFT_HEARTBEAT_MS: raft.heartbeat_ms expects a non-negative integer, got \"1s\""},
+      {"+50", 50, ""},
+      {"0", 200, "raft.heartbeat_ms must be >= 1, got 0"},
+      {" 50", 200, "raft.heartbeat_ms expects a non-negative integer, got \" 50\""},
+      {"1s", 200, "raft.heartbeat_ms expects a non-negative integer, got \"1s\""},
   };
   for (const auto& [text, heartbeat_ms, error] : cases) {
     const ScopedEnv variable("KELBRANT_RAFT_HEARTBEAT_MS", text);
     EXPECT_EQ(startup_number("raft.heartbeat_ms"), heartbeat_ms);
-    const auto checked = check_variables();
-    EXPECT_EQ(checked ? "" : checked.error().message(), error);
+    const std::vector<InvalidValue> wrong = wrong_variables();
+    EXPECT_EQ(wrong.size(), error.empty() ? 0 : 1);
+    for (const InvalidValue& variable : wrong) {
+      EXPECT_EQ(variable.message(), "KELBRANT_RAFT_HEARTBEAT_MS: " + error);
+    }
   }
-  const std::pair<const char*, bool> switches[] = {{nullptr, false}, {"", false}, {"0", false},
-                                                   {"no", false},    {"1", true}, {"True", true}};
-  for (const auto& [text, is_on] : switches) {
-    const ScopedEnv variable("KELBRANT_DREAM_OPS_DISABLE", text);
-    EXPECT_EQ(startup_switch("dream.ops_disable"), is_on);
-    EXPECT_OK(check_variables());
+}
+
+// Any word turns a switch on, but not one that can lose data.
+TEST(Startup, SwitchesAreOnUnlessTheySayNo) {
+  const struct {
+    const char* text;
+    bool disables_dreams, disables_syncing, is_wrong;
+  } cases[] = {
+      {nullptr, false, false, false}, {"", false, false, false},   {"0", false, false, false},
+      {"False", false, false, false}, {"no", false, false, false}, {"off", false, false, false},
+      {"1", true, true, false},       {"true", true, true, false}, {"yes", true, true, false},
+      {"TRUE", true, false, true},    {"on", true, false, true},   {"x", true, false, true}};
+  for (const auto& [text, disables_dreams, disables_syncing, is_wrong] : cases) {
+    SCOPED_TRACE(text ? text : "unset");
+    const ScopedEnv dreams("KELBRANT_DREAM_OPS_DISABLE", text);
+    const ScopedEnv syncing("KELBRANT_UNSAFE_NO_FSYNC", text);
+    EXPECT_EQ(startup_switch("dream.ops_disable"), disables_dreams);
+    EXPECT_EQ(startup_switch("storage.unsafe_no_fsync"), disables_syncing);
+    EXPECT_EQ(wrong_variables().size(), is_wrong);
   }
 }
 
@@ -90,7 +109,7 @@ TEST(Resolver, PrefersTheNodeToTheClusterToTheFlagToTheVariable) {
     EXPECT_EQ(std::to_string(from.get_u64("llm.request_timeout_secs")), value);
     return value + " from " + std::string(source);
   };
-  EXPECT_EQ(now(resolver), "120 from default");
+  EXPECT_EQ(now(resolver), "0 from default");
   const ScopedEnv variable("KELBRANT_LLM_TIMEOUT_SECS", "30");
   EXPECT_EQ(now(resolver), "30 from env");
   EXPECT_EQ(now(Resolver({}, {{kKey, "40"}})), "40 from flag");

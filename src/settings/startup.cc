@@ -1,6 +1,6 @@
 #include "settings/startup.h"
 
-#include <string_view>
+#include <algorithm>
 
 #include <fmt/format.h>
 
@@ -9,40 +9,65 @@
 #include "base/text/text.h"
 
 namespace kelbrant::settings {
+namespace {
 
-std::optional<std::string> variable_text(const SettingDef& row) {
-  const std::string text = row.env_var ? env_text(row.env_var).value_or("") : "";
-  const std::string_view value = trim_white_space(text);
-  if (value.empty() || (row.min > 0 && parse_float(value) == 0)) return std::nullopt;
-  if (row.value_type != SettingValueType::kBool) return std::string(value);
-  const std::string word = to_lower(value);
-  return word == "1" || word == "yes" ? "true" : word == "0" || word == "no" ? "false" : word;
+std::string variable_text(const SettingDef& row) {
+  return row.env_var ? env_text(row.env_var).value_or("") : "";
 }
 
-Result<void, InvalidValue> check_variables() {
-  for (const SettingDef& row : all_settings()) {
-    const auto text = variable_text(row);
-    if (!text || !std::string_view(row.env_var).starts_with("KELBRANT_")) continue;
-    if (const auto value = normalised_value(row, *text); !value) {
-      return fail(InvalidValue(fmt::format("{}: {}", row.env_var, value.error().message())));
-    }
-  }
-  return {};
+bool turns_off(std::string_view text) {
+  constexpr std::string_view kNo[] = {"", "0", "false", "no", "off"};
+  return std::ranges::count(kNo, to_lower(text)) > 0;
 }
+
+Result<std::string, InvalidValue> startup_value(const SettingDef& row, std::string_view text) {
+  if (row.value_type != SettingValueType::kBool) return normalised_value(row, text);
+  if (turns_off(text)) return "false";
+  if (row.yes.empty() || std::ranges::count(row.yes, text) > 0) return "true";
+  return fail(InvalidValue(fmt::format("{} expects one of {}, got {}", row.key,
+                                       fmt::join(row.yes, "|"), quoted_text(text))));
+}
+
+}  // namespace
 
 std::optional<std::string> startup_override(const SettingDef& row) {
-  const auto text = variable_text(row);
-  if (!text) return std::nullopt;
-  auto value = normalised_value(row, *text);
+  std::string text = variable_text(row);
+  if (text.empty()) return std::nullopt;
+  if (row.judged_by_reader) return text;
+  auto value = startup_value(row, text);
   return value ? std::optional(std::move(*value)) : std::nullopt;
 }
 
-std::string startup_text(Setting setting) {
+std::string startup_text(Text setting) {
   return startup_override(*setting).value_or(std::string(setting->default_value));
 }
 
-uint64_t startup_number(Setting setting) { return parse_decimal(startup_text(setting)).value(); }
+uint64_t startup_number(WholeNumber setting) {
+  const std::string value =
+      startup_override(*setting).value_or(std::string(setting->default_value));
+  return parse_decimal(value).value();
+}
 
-bool startup_switch(Setting setting) { return startup_text(setting) == "true"; }
+bool startup_switch(Switch setting) {
+  return startup_override(*setting).value_or(std::string(setting->default_value)) == "true";
+}
+
+std::vector<InvalidValue> wrong_variables() {
+  std::vector<InvalidValue> wrong;
+  for (const SettingDef* row : startup_settings()) {
+    const std::string text = variable_text(*row);
+    if (text.empty() || row->judged_by_reader) continue;
+    if (!std::string_view(row->env_var).starts_with("KELBRANT_")) continue;
+    if (const auto value = startup_value(*row, text); !value) {
+      wrong.emplace_back(fmt::format("{}: {}", row->env_var, value.error().message()));
+    }
+  }
+  return wrong;
+}
+
+std::string shown_value(const SettingDef& row, std::string_view text) {
+  const bool is_flag = row.value_type == SettingValueType::kBool && row.yes.empty();
+  return is_flag ? (turns_off(text) ? "false" : "true") : std::string(text);
+}
 
 }  // namespace kelbrant::settings

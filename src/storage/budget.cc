@@ -108,8 +108,8 @@ std::pair<uint64_t, std::string_view> find_ceiling(const BudgetSources& sources)
 double find_fraction(const BudgetSources& sources) {
   constexpr settings::Setting kSetting = "resources.memory_budget_fraction";
   const auto fraction = parse_float(given(sources, kSetting).value_or(""));
-  return fraction >= kSetting->min && fraction <= kSetting->max ? *fraction
-                                                                : MemoryBudget::kDefaultFraction;
+  return fraction > kSetting->min && fraction <= kSetting->max ? *fraction
+                                                               : MemoryBudget::kDefaultFraction;
 }
 
 // The file holds a quota, or "max", and the period that it is granted for.

@@ -77,7 +77,7 @@ TEST(MemoryBudget, FindsThisMachinesCeiling) {
 
 TEST(MemoryBudget, TakesOnlyASensibleFraction) {
   const std::map<std::string, uint64_t> budgets = {
-      {"0.25", 250}, {"1", 1000},   {"5e-1", 500}, {"0.05", 50},
+      {"0.25", 250}, {"1", 1000},   {"5e-1", 500}, {"0.05", 600},
       {"1.5", 600},  {"half", 600}, {"NaN", 600},  {"0.5 ", 600},
   };
   for (const auto& [fraction, bytes] : budgets) {

@@ -14,7 +14,7 @@
 namespace kelbrant::storage {
 namespace {
 
-constexpr settings::Setting kNoFsync = "storage.unsafe_no_fsync";
+constexpr settings::Switch kNoFsync = "storage.unsafe_no_fsync";
 
 // Logs why merges fail, as no caller hears of these background failures. A merge is tried again and
 // again, so each cause is logged once.

@@ -8,6 +8,7 @@
 #include <fmt/format.h>
 
 #include "base/build_info/build_info.h"
+#include "base/env.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "base/text/text.h"
@@ -33,19 +34,29 @@ std::string kind_of(const SettingDef& setting) {
     case kBytes:
       return "bytes (unsigned integer)";
     case kCount:
+      if (setting.min) return fmt::format("unsigned integer >= {}", *setting.min);
       return "unsigned integer";
     case kRatio:
       return "number";
     case kBool:
+      if (setting.env_var && setting.yes.empty()) {
+        return "flag — set the env var (any value) to enable, leave it unset to disable";
+      }
       return "boolean (1 | true | 0 | false)";
     case kEnum:
       return fmt::format("enum (one of: {})", fmt::join(setting.variants, " | "));
     case kString:
       return "string";
     case kAddr:
-      return "socket address (ip:port)";
+      return "socket address (host:port), with an IP address as the host";
   }
   fatal("a setting has a type");
+}
+
+// What the variable says, be it right or wrong.
+std::optional<std::string> given_value(const SettingDef& setting) {
+  const std::string text = setting.env_var ? env_text(setting.env_var).value_or("") : "";
+  return text.empty() ? std::nullopt : std::optional(settings::shown_value(setting, text));
 }
 
 // Numbers, addresses without a port and truth values stand bare; everything else in quotes.
@@ -82,7 +93,7 @@ std::string reference_entry(const SettingDef& setting, std::string_view name,
     out += fmt::format("{}# flag: kelbrant serve {}\n", indent, setting.serve_flag);
   }
   out += fmt::format("{}# mutability: {}\n", indent, mutability(setting));
-  const std::optional<std::string> given = settings::variable_text(setting);
+  const std::optional<std::string> given = given_value(setting);
   const std::string_view value = given && !setting.secret ? *given : setting.default_value;
   return out + fmt::format("{}{}: {}  # from: {}\n", indent, name, yaml_scalar(value),
                            !given           ? "default"
@@ -133,22 +144,22 @@ ExitStatus run_config(Words words) {
 }
 
 std::string_view mutability(const SettingDef& setting) {
-  return setting.editable ? "runtime (cluster: Raft)" : "startup only";
+  return settings::is_live(setting) ? "runtime (cluster: Raft)" : "startup only";
 }
 
 std::string config_table() {
-  std::vector<std::pair<const SettingDef*, std::string>> changed;
+  std::vector<std::pair<const SettingDef*, std::string>> given;
   size_t key_width = std::string_view("SETTING").size();
   size_t value_width = std::string_view("VALUE").size();
-  for (const SettingDef& setting : settings::all_settings()) {
-    std::optional<std::string> value = settings::variable_text(setting);
-    if (!value || *value == setting.default_value) continue;
-    if (setting.secret) value = settings::kHiddenValue;
-    key_width = std::max(key_width, setting.key.size());
+  for (const SettingDef* setting : settings::startup_settings()) {
+    std::optional<std::string> value = given_value(*setting);
+    if (!value) continue;
+    if (setting->secret) value = settings::kHiddenValue;
+    key_width = std::max(key_width, setting->key.size());
     value_width = std::max(value_width, value->size());
-    changed.emplace_back(&setting, std::move(*value));
+    given.emplace_back(setting, std::move(*value));
   }
-  if (changed.empty()) {
+  if (given.empty()) {
     return "all settings at default values (no KELBRANT_* overrides in this environment)\n";
   }
   const auto line = [&](auto key, auto value, auto source, auto mutability) {
@@ -156,7 +167,7 @@ std::string config_table() {
                        pad(source, 6), mutability);
   };
   std::string table = line("SETTING", "VALUE", "SOURCE", "MUTABILITY");
-  for (const auto& [setting, value] : changed) {
+  for (const auto& [setting, value] : given) {
     table += line(setting->key, value, "env", mutability(*setting));
   }
   return table;
@@ -181,19 +192,19 @@ std::string config_reference() {
 
   // The catalog keeps the settings of a section together, so each is opened once.
   std::string_view open;
-  for (const SettingDef& setting : settings::all_settings()) {
-    if (!setting.is_startup()) continue;
+  for (const SettingDef* setting : settings::startup_settings()) {
+    const std::string_view key = setting->key;
     std::string indent;
     size_t begin = 0;
-    for (size_t dot; (dot = setting.key.find('.', begin)) != setting.key.npos; begin = dot + 1) {
-      const std::string_view section = setting.key.substr(0, dot + 1);
+    for (size_t dot; (dot = key.find('.', begin)) != key.npos; begin = dot + 1) {
+      const std::string_view section = key.substr(0, dot + 1);
       if (!open.starts_with(section)) {
-        out += fmt::format("\n{}{}:\n", indent, setting.key.substr(begin, dot - begin));
+        out += fmt::format("\n{}{}:\n", indent, key.substr(begin, dot - begin));
       }
       indent += "  ";
     }
-    open = setting.key.substr(0, begin);
-    out += reference_entry(setting, setting.key.substr(begin), indent);
+    open = key.substr(0, begin);
+    out += reference_entry(*setting, key.substr(begin), indent);
   }
   return out;
 }

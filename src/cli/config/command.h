@@ -17,7 +17,7 @@ ExitStatus run_config(Words words);
 // How a setting can change, in the words that people are shown.
 std::string_view mutability(const settings::SettingDef& setting);
 
-// The settings that a variable has changed, as a table.
+// The settings whose variables are set, as a table.
 std::string config_table();
 
 // Every setting as YAML, which `serve --config` takes back.

@@ -12,18 +12,20 @@ using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::Not;
 
-TEST(ConfigCommand, ShowsWhatTheEnvironmentChanges) {
+TEST(ConfigCommand, ShowsTheVariablesThatAreSet) {
   const ScopedEnv lanes("KELBRANT_ENRICH_LANES", "8");
-  const ScopedEnv flag("KELBRANT_ENRICH_BATCH_DISABLE", "1");
+  const ScopedEnv flag("KELBRANT_ENRICH_BATCH_DISABLE", "x");
   const ScopedEnv off("KELBRANT_DREAM_OPS_DISABLE", "0");
   const ScopedEnv empty("KELBRANT_ENRICH_GROUP_PREFIX", "");
-  const ScopedEnv usual("KELBRANT_RAFT_HEARTBEAT_MS", "0");
+  const ScopedEnv usual("KELBRANT_LLM_TIMEOUT_SECS", "120");
   const ScopedEnv wrong("KELBRANT_MEMORY_BUDGET_BYTES", "4GB");
   const ScopedEnv secret("KELBRANT_DOC_SEAL_KEY", "abc");
   EXPECT_EQ(config_table(),
             "SETTING                        VALUE  SOURCE  MUTABILITY\n"
             "resources.memory_budget_bytes  4GB    env     startup only\n"
+            "llm.timeout_secs               120    env     runtime (cluster: Raft)\n"
             "authz.doc_seal_key             (set)  env     startup only\n"
+            "dream.ops_disable              false  env     startup only\n"
             "enrich.lanes                   8      env     startup only\n"
             "enrich.batch_disable           true   env     startup only\n");
 }
@@ -34,8 +36,12 @@ TEST(ConfigCommand, DocumentsEverySettingInItsSection) {
   EXPECT_THAT(reference, HasSubstr("\n  group_prefix: \"a\\\"\\\\b\"  # from: env\n"));
   EXPECT_THAT(reference, HasSubstr("\n  flush_max_age_ms: 300000  # from: default\n"));
   EXPECT_THAT(reference, HasSubstr("\n  ui_listen: \"0.0.0.0:8080\"  # from: default\n"));
-  EXPECT_THAT(reference, HasSubstr("\nraft:\n\n  election:\n\n"
-                                   "    # A follower that hears nothing of its leader"));
+  EXPECT_THAT(reference, HasSubstr("\nsplit:\n\n  quiesce:\n\n"
+                                   "    # Poll interval of the shard-split quiesce barrier."));
+  EXPECT_THAT(reference, HasSubstr("\n  # type: unsigned integer >= 1\n"
+                                   "  # env: KELBRANT_LLM_MAX_INFLIGHT\n"
+                                   "  # mutability: startup only\n"
+                                   "  max_inflight: 6  # from: default\n"));
 }
 
 TEST(ConfigFile, ReadsItsSubsetOfYaml) {
@@ -77,13 +83,14 @@ TEST_F(ConfigFileTest, SetsOnlyWhatDiffersAndIsNotSetYet) {
   const std::string path = write(
       "cluster:\n  node_id: 3\n  listen: \"0.0.0.0:1\"\n"
       "llm:\n  max_inflight: 8\n"
-      "enrich:\n  batch_disable: yes\n  lanes: 32\n");
+      "enrich:\n  batch_disable: yes\n  lanes: 32\n"
+      "dream:\n  ops_disable: no\n");
   const ScopedEnv inflight("KELBRANT_LLM_MAX_INFLIGHT", "4");
   EXPECT_EQ(must(load_and_apply_config(path)),
             "config: loaded " + path + " (2 setting(s) applied, 1 already set by env)");
   EXPECT_STREQ(std::getenv("KELBRANT_NODE_ID"), "3");
   EXPECT_STREQ(std::getenv("KELBRANT_LLM_MAX_INFLIGHT"), "4");
-  EXPECT_STREQ(std::getenv("KELBRANT_ENRICH_BATCH_DISABLE"), "yes");
+  EXPECT_STREQ(std::getenv("KELBRANT_ENRICH_BATCH_DISABLE"), "true");
 }
 
 TEST_F(ConfigFileTest, ChangesNothingIfALineIsWrong) {

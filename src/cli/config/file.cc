@@ -12,7 +12,7 @@
 #include "base/log.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
-#include "settings/registry.h"
+#include "settings/startup.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -54,27 +54,28 @@ struct Variable {
 struct ConfigPlan {
   std::vector<Variable> to_apply;
   size_t already_set = 0;
-  std::vector<std::string_view> elsewhere;  // set by flags, or on the running cluster
+  std::vector<std::string_view> serve_only;  // set by flags
   std::vector<std::string_view> unknown;
 };
 
 ConfigPlan plan(const std::vector<ConfigEntry>& entries) {
   ConfigPlan plan;
-  for (const auto& [key, value] : entries) {
+  for (const auto& [key, text] : entries) {
     const settings::SettingDef* const setting = settings::find_setting(key);
-    if (setting == nullptr) {
+    if (setting == nullptr || !setting->is_startup()) {
       plan.unknown.push_back(key);
       continue;
     }
     if (setting->env_var == nullptr) {
-      plan.elsewhere.push_back(key);
+      plan.serve_only.push_back(key);
       continue;
     }
+    std::string value = settings::shown_value(*setting, text);
     if (value.empty() || value == setting->default_value) continue;
     if (!env_text(setting->env_var).value_or("").empty()) {
       ++plan.already_set;
     } else {
-      plan.to_apply.push_back({setting->env_var, value});
+      plan.to_apply.push_back({setting->env_var, std::move(value)});
     }
   }
   return plan;
@@ -163,12 +164,14 @@ Result<std::string> load_and_apply_config(const std::optional<std::string>& path
     INVARIANT(setenv(name, value.c_str(), 1) == 0, "the environment takes a variable");
   }
   for (const std::string_view key : planned.unknown) {
-    log_line("config: warning: {} in {} is not a known setting — ignored", key, file.path);
+    const settings::SettingDef* const live = settings::find_setting(key);
+    log_line("config: warning: {} in {} is not a known setting — ignored{}", key, file.path,
+             live && live->editable ? "; change it while the cluster runs" : "");
   }
-  for (const std::string_view key : planned.elsewhere) {
+  for (const std::string_view key : planned.serve_only) {
     log_line(
         "config: warning: {} in {} has no env var and cannot be set from a file (it is a serve "
-        "flag, or changed on the running cluster) — ignored",
+        "flag) — ignored",
         key, file.path);
   }
   return fmt::format(

@@ -5,6 +5,7 @@
 
 #include <fmt/core.h>
 
+#include "base/env.h"
 #include "base/log.h"
 #include "base/text/ascii.h"
 #include "base/text/text.h"
@@ -13,7 +14,42 @@
 namespace kelbrant::enrich {
 namespace {
 
+using settings::Setting;
+
 constexpr uint64_t kMostHops = std::numeric_limits<uint32_t>::max();
+
+std::string why_no_integer(std::string_view text) {
+  if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
+  if (text.empty()) return "cannot parse integer from empty string";
+  const bool is_digits = std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
+  return is_digits ? "number too large to fit in target type" : "invalid digit found in string";
+}
+
+// Nothing for a variable that is unset or blank.
+Schedule::Parsed<std::optional<uint64_t>> given_count(Setting setting) {
+  const std::string value = settings::startup_override(*setting).value_or("");
+  const std::string_view digits = trim_white_space(value);
+  if (digits.empty()) return std::nullopt;
+  if (const auto count = parse_decimal(digits)) return count;
+  return fail(fmt::format("{}={} is not a non-negative integer: {}", setting->env_var,
+                          quoted_text(value), why_no_integer(digits)));
+}
+
+Schedule::Parsed<int64_t> given_max_age_us() {
+  constexpr Setting kSetting = "enrich.flush_max_age_ms";
+  constexpr uint64_t kMost = std::numeric_limits<int64_t>::max();
+  const std::string value = settings::startup_override(*kSetting).value_or("");
+  const std::string_view digits = trim_white_space(value);
+  if (digits.empty()) return BatchSchedule().max_age_us;
+  const bool is_negative = digits.starts_with('-');
+  const auto ms = parse_decimal(is_negative ? digits.substr(1) : digits);
+  if (!ms || *ms > kMost) {
+    return fail(fmt::format("{}={} is not an integer: {}", kSetting->env_var, quoted_text(value),
+                            why_no_integer(digits)));
+  }
+  if (is_negative && *ms > 0) return fail(fmt::format("{} must be >= 0", kSetting->env_var));
+  return static_cast<int64_t>(std::min(*ms, kMost / 1000) * 1000);
+}
 
 bool is_one_of(const std::string& value, std::initializer_list<std::string_view> words) {
   return std::ranges::find(words, value) != words.end();
@@ -70,16 +106,14 @@ Schedule::Parsed<EnrichSettings> EnrichSettings::from_environment() {
   given.folded_lease = startup_switch("enrich.folded_lease");
 
   // Unless it is set, a flush shares at least as many episodes in a call as a stream does.
-  const uint64_t width = settings::startup_override(*settings::Setting("enrich.flush_batch_size"))
-                             ? 1
-                             : given.batch_size;
-  constexpr uint64_t kLongestMs = std::numeric_limits<int64_t>::max() / 1000;
-  given.schedule = TRY(Schedule::parse(
-      startup_text("enrich.schedule"),
-      {.flush_batch_size = std::max(startup_number("enrich.flush_batch_size"), width),
-       .trigger_episodes = startup_number("enrich.flush_trigger_episodes"),
-       .max_age_us = static_cast<int64_t>(
-           std::min(startup_number("enrich.flush_max_age_ms"), kLongestMs) * 1000)}));
+  BatchSchedule batch;
+  const auto flush_batch_size = TRY(given_count("enrich.flush_batch_size"));
+  batch.flush_batch_size = std::max<uint64_t>(
+      flush_batch_size.value_or(std::max(batch.flush_batch_size, given.batch_size)), 1);
+  batch.trigger_episodes =
+      TRY(given_count("enrich.flush_trigger_episodes")).value_or(batch.trigger_episodes);
+  batch.max_age_us = TRY(given_max_age_us());
+  given.schedule = TRY(Schedule::parse(startup_text("enrich.schedule"), batch));
   return given;
 }
 

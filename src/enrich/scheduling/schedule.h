@@ -73,8 +73,8 @@ struct EnrichSettings {
   bool has_subject_entity = false;
   bool folded_lease = false;
 
-  // Fails if the schedule is unknown, so that no node runs on settings that the operator did not
-  // choose. A number that cannot be read gives way to its default.
+  // Fails if the schedule is unknown or one of its numbers cannot be read, so that no node runs on
+  // another one than the operator chose. All other settings then have their defaults.
   static Schedule::Parsed<EnrichSettings> from_environment();
 };
 

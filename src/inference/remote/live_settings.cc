@@ -41,7 +41,7 @@ void set_live_timeout_secs(uint64_t seconds) { timeout_secs = seconds; }
 
 std::chrono::seconds live_timeout() {
   uint64_t seconds = timeout_secs;
-  if (seconds == 0) seconds = settings::startup_number("llm.request_timeout_secs");
+  if (seconds == 0) seconds = settings::startup_number("llm.timeout_secs");
   return std::chrono::seconds(std::clamp(seconds, kMinTimeoutSecs, kMaxTimeoutSecs));
 }
 

@@ -61,7 +61,7 @@ class Settings {
     TRY(require(row->editable, fmt::format("setting {} is not runtime-editable", key)));
     std::string value;
     if (!request.reset) {
-      auto normalised = settings::normalised_value(*row, request.value);
+      auto normalised = settings::normalised_value(*row, trim_white_space(request.value));
       if (!normalised) return fail(edge::invalid_argument(normalised.error().message()));
       value = std::move(*normalised);
     }

@@ -47,9 +47,9 @@ TEST_F(SettingsTest, AreListedByCategoryAndKey) {
                          .value_type = "duration_secs",
                          .scope = "cluster_wide",
                          .editable = true,
-                         .default_value = "120",
+                         .default_value = "0",
                          .env_var = "KELBRANT_LLM_TIMEOUT_SECS",
-                         .current_value = "120",
+                         .current_value = "0",
                          .source = "default",
                          .constraints = "min=0,max=3600",
                          .unit = "s"}));

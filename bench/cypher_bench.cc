@@ -133,7 +133,7 @@ void filter(const std::string& dir) {
                                 storage::keys::label_prefix(shard, graph::labels::kEntity)),
           [&](ByteView key, ByteView) {
             const Uuid16 node = Uuid16::load(key.end() - Uuid16::kSize);
-            const auto record = must(graph::get_node(txn, store, shard, node));
+            const auto record = must(graph::get_node({txn, store, shard}, node));
             found += record->summary.find('x') != std::string::npos;
           }));
       INVARIANT(found == 0, "no summary has an x");

@@ -42,7 +42,7 @@ std::vector<Uuid16> write_graph(const Store& store) {
       edge.group_id = "benchmark";
       edge.acl_tag = storage::AclTag::group_for(edge.group_id).to_bytes();
       edge.t_created_us = 1'700'000'000'000'000;
-      must(graph::put_edge_rows(txn, store, kShard, edge));
+      must(graph::put_edge_rows({txn, store, kShard}, edge));
     }
     must(txn.commit());
   }
@@ -58,7 +58,7 @@ double expansions_per_second(const Store& store, const std::vector<Uuid16>& node
       threads.emplace_back("expand", [&, id] {
         for (uint64_t i = id; i < rounds * kNodes; i += kThreads) {
           rivize::Txn txn = store.begin();
-          const auto neighbors = must(graph::expand_out(txn, store, kShard, nodes[i % kNodes]));
+          const auto neighbors = must(graph::expand_out({txn, store, kShard}, nodes[i % kNodes]));
           INVARIANT(neighbors.size() == kDegree, "an expansion returns every edge");
         }
       });

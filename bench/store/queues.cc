@@ -36,7 +36,7 @@ const Workload kSessionTail("session-tail", [](const std::string& dir) {
   const auto read_tails = [&](const Store& store, uint64_t turns) {
     for (uint64_t read = 0; read < kReads; ++read) {
       rivize::Txn txn = store.begin();
-      const uint64_t next = must(graph::next_session_seq(txn, store, kShard, session));
+      const uint64_t next = must(graph::next_session_seq({txn, store, kShard}, session));
       INVARIANT(next == turns, "the next turn follows the last");
     }
   };
@@ -54,7 +54,7 @@ Result<> put_checkpoint(rivize::Txn& txn, const Store& store, const Uuid16& epis
                         const pb::EnrichCheckpoint& checkpoint) {
   TRY(txn.put(store[Cf::kEnrichment], keys::enrichment_key(kShard, episode),
               wire::encode(checkpoint)));
-  return graph::maintain_pending_in_txn(txn, store, kShard, episode, checkpoint);
+  return graph::maintain_pending_in_txn({txn, store, kShard}, episode, checkpoint);
 }
 
 std::shared_ptr<Store> store_with_waiting(const std::string& dir, uint64_t episodes_per_session) {

@@ -169,7 +169,7 @@ Result<bool> OutboxDelivery::is_up_to_date(const OutboxRow& row) const {
   const Uuid16 edge = *Uuid16::from_bytes(*graph::mirrored_edge(row.mirror));
   const auto owned_by = [&](const exec::Engine& engine) {
     rivize::Txn txn = engine.store().begin();
-    return graph::owns_edge(txn, engine.store(), engine.shard(), edge);
+    return graph::owns_edge(engine.at(txn), edge);
   };
   if (row.mirror.effect->op.put_edge()) return owned_by(*source_);
   for (const auto& engine : coordinator_->owner_shard_engines()) {

@@ -46,7 +46,7 @@ class OutboxDrainerTest : public testing::Test {
   std::optional<pb::EdgeRecord> copy(uint64_t edge) {
     const storage::Store& store = cluster_.engine(cluster_.leader(2), 2)->store();
     rivize::Txn txn = store.begin();
-    return must(graph::get_edge(txn, store, 2, numbered_uuid(edge)));
+    return must(graph::get_edge({txn, store, 2}, numbered_uuid(edge)));
   }
 
   static std::string entity(uint64_t number, std::string_view group) {
@@ -94,7 +94,7 @@ TEST_F(OutboxDrainerTest, ARejectedMirrorHoldsUpNoOther) {
   rivize::Txn txn = store.begin();
   must(txn.put(store[storage::Cf::kSOutbox], storage::keys::outbox_key(1, 0),
                wire::encode(pb::MirrorOut{.target_shard = 2})));
-  must(graph::write_meta_number(txn, store, 1, storage::MetaTag::kOutboxSeq, 1));
+  must(graph::write_meta_number({txn, store, 1}, storage::MetaTag::kOutboxSeq, 1));
   must(txn.commit());
 
   write(2, "CREATE " + entity(2, there_));
@@ -139,7 +139,7 @@ TEST(OutboxPace, AShardThatCannotBeReachedHoldsUpNoOther) {
   const auto has_copy = [&](uint32_t shard) {
     const storage::Store& store = cluster.engine(0, shard)->store();
     rivize::Txn txn = store.begin();
-    return must(graph::get_edge(txn, store, shard, numbered_uuid(100 + shard))).has_value();
+    return must(graph::get_edge({txn, store, shard}, numbered_uuid(100 + shard))).has_value();
   };
   for (const uint32_t shard : {2, 3}) write(shard, "CREATE " + node(shard, shard));
   const auto link_to = [&](uint32_t shard) {
@@ -199,7 +199,7 @@ TEST(OutboxRepair, AnEdgeThatMovedToAnotherShardKeepsItsCopy) {
   ASSERT_TRUE(run_turns(second));
   EXPECT_EQ(target.status().applied(), landed);
   rivize::Txn txn = target.store().begin();
-  EXPECT_TRUE(must(graph::get_edge(txn, target.store(), 3, numbered_uuid(100))));
+  EXPECT_TRUE(must(graph::get_edge({txn, target.store(), 3}, numbered_uuid(100))));
 }
 
 }  // namespace

@@ -38,7 +38,7 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
           [&](const storage::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
             rivize::Txn txn = store.begin();
             pb::EffectsBatch batch{.shard_id = shard};
-            if (auto node = TRY(graph::get_node(txn, store, shard, numbered_uuid(1)))) {
+            if (auto node = TRY(graph::get_node({txn, store, shard}, numbered_uuid(1)))) {
               batch.effects.push_back(pb::Effect::put_node(*std::move(node)));
             }
             if (std::exchange(is_first, false)) has_read.set_value();

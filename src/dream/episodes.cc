@@ -34,7 +34,8 @@ Result<> each_unconsolidated_episode(
   const Bytes tag = graph::AclTag::group_for(group_id).to_bytes();
   rivize::Txn txn = store.begin();
   return graph::scan_group(
-      txn, store, shard, {.group_id = group_id, .label = graph::labels::kEpisodic, .after = after},
+      {txn, store, shard},
+      {.group_id = group_id, .label = graph::labels::kEpisodic, .after = after},
       [&](const Uuid16& uuid, ByteView row) -> Result<storage::Walk> {
         const auto node = TRY(wire::decode<pb::NodeRecord>(row));
         const bool is_new =
@@ -63,7 +64,7 @@ Result<std::set<std::string>> groups_with_episodes_or_entities(const graph::Stor
     rows.seek_to_first();
     while (rows.valid()) {
       const auto node =
-          TRY(graph::get_node(txn, store, shard, *graph::keys::trailing_uuid(rows.key())));
+          TRY(graph::get_node({txn, store, shard}, *graph::keys::trailing_uuid(rows.key())));
       const graph::Key group = graph::keys::range_prefix_value(
           shard, index, storage::ordval::encode_string(node ? node->group_id : ""));
       if (!node || !rows.key().starts_with(group.view())) {

@@ -64,8 +64,7 @@ class DreamJobsTest : public testing::Test {
   bool has_node(uint64_t number) const {
     const exec::Engine& engine = *shard.engine();
     rivize::Txn txn = engine.store().begin();
-    return must(graph::get_node(txn, engine.store(), engine.shard(), numbered_uuid(number)))
-        .has_value();
+    return must(graph::get_node(engine.at(txn), numbered_uuid(number))).has_value();
   }
 
   FaultFileSystem disk{1};

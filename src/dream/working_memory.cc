@@ -26,9 +26,9 @@ bool ranks_before(const WorkingTurn& a, const WorkingTurn& b) {
 
 }  // namespace
 
-Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn, const graph::Store& store,
-                                                     uint32_t shard, const graph::Uuid16& session,
-                                                     int64_t now_us, float min_attention,
+Result<std::vector<WorkingTurn>> working_memory_view(const graph::ShardView& at,
+                                                     const graph::Uuid16& session, int64_t now_us,
+                                                     float min_attention,
                                                      FunctionRef<bool(size_t)> may_keep) {
   std::vector<WorkingTurn> best;  // in order
   size_t failures = 0;
@@ -46,7 +46,7 @@ Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn, const gra
     best.insert(std::ranges::upper_bound(best, turn, ranks_before), std::move(turn));
     return storage::Walk::kContinue;
   };
-  TRY(graph::visit_newest_turns(txn, store, shard, session, compete));
+  TRY(graph::visit_newest_turns({at}, session, compete));
   return best;
 }
 

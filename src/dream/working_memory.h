@@ -33,9 +33,9 @@ struct WorkingTurn {
 // Those with at least `min_attention` (0 keeps all of the 64), the highest first and among equals
 // the latest. It looks at the end of the session only, however long that is. `may_keep` is asked
 // for the memory of each turn: if it has none, the turn is listed without its message.
-Result<std::vector<WorkingTurn>> working_memory_view(rivize::Txn& txn, const graph::Store& store,
-                                                     uint32_t shard, const graph::Uuid16& session,
-                                                     int64_t now_us, float min_attention,
+Result<std::vector<WorkingTurn>> working_memory_view(const graph::ShardView& at,
+                                                     const graph::Uuid16& session, int64_t now_us,
+                                                     float min_attention,
                                                      FunctionRef<bool(size_t)> may_keep);
 
 // Notes that what is still in mind when a session closes was worth remembering. Nothing reads that

@@ -73,6 +73,8 @@ class ExecContext {
   // Null if it is not set.
   const RuntimeValue* param(std::string_view name) const { return params_.get(name); }
 
+  storage::ShardView at() { return {txn, store, shard}; }
+
   const storage::Store& store;
   const uint32_t shard;
   rivize::Txn txn;

@@ -190,7 +190,7 @@ Result<rivize::Txn> Engine::begin_read(ReadConsistency consistency) {
   rivize::Txn txn = store().begin();
   if (consistency.kind() != ReadConsistency::Kind::kStale) TRY(check_leadership());
   // Since `catch_up`, a snapshot may have begun to replace the shard's rows.
-  TRY(storage::require_all_rows(txn, store(), shard()));
+  TRY(storage::require_all_rows({txn, store(), shard()}));
   return txn;
 }
 

@@ -36,7 +36,7 @@
 #include "graph/acl.h"
 #include "graph/applied.h"
 #include "raft/status.h"
-#include "storage/store.h"
+#include "storage/shard_view.h"
 #include "wire/pb/effects.h"
 
 // Only declared: each user of an engine includes the few of these that it needs.
@@ -171,6 +171,7 @@ class Engine {
 
   uint32_t shard() const { return shard_.id; }
   const storage::Store& store() const { return *shard_.store; }
+  storage::ShardView at(rivize::Txn& txn) const { return {txn, store(), shard()}; }
 
   // Who leads the shard, and how far this node's store is.
   const raft::SharedStatus& status() const;

@@ -248,7 +248,7 @@ TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
 struct Numbers {
   Numbers(const Store& store, uint32_t shard) {
     rivize::Txn txn = store.begin();
-    while (must(graph::get_node(txn, store, shard, numbered_uuid(next)))) ++next;
+    while (must(graph::get_node({txn, store, shard}, numbered_uuid(next)))) ++next;
   }
   uint64_t next = 1;
 };

@@ -189,11 +189,10 @@ class Crowd {
     must(storage::scan_prefix(
         txn, engine_.store()[storage::Cf::kGEdge], storage::keys::shard_prefix(engine_.shard()),
         [&](ByteView key, ByteView) -> Result<> {
-          const auto edge = must(graph::get_edge(txn, engine_.store(), engine_.shard(),
-                                                 *storage::keys::uuid_from_key(key)));
+          const auto edge =
+              must(graph::get_edge(engine_.at(txn), *storage::keys::uuid_from_key(key)));
           for (const Bytes* end : {&edge->src, &edge->dst}) {
-            EXPECT_TRUE(must(
-                graph::get_node(txn, engine_.store(), engine_.shard(), Uuid16::load(end->data()))));
+            EXPECT_TRUE(must(graph::get_node(engine_.at(txn), Uuid16::load(end->data()))));
           }
           ++edges;
           return {};

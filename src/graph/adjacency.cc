@@ -14,9 +14,8 @@ using storage::EdgeEnds;
 using storage::Role;
 
 // What the edge connects by its record, if it has one.
-Result<std::optional<EdgeEnds>> stored_ends(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                            const Uuid16& edge) {
-  const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
+Result<std::optional<EdgeEnds>> stored_ends(const ShardView& at, const Uuid16& edge) {
+  const auto row = TRY(at.find(Cf::kGEdge, keys::edge_key(at.shard, edge)));
   if (!row) return std::nullopt;
   if (row->size() > kMaxRecordSize) {
     return fail(malformed("stored edge exceeds maximum encoded size"));
@@ -80,14 +79,14 @@ Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::Colum
   return candidates;
 }
 
-Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                     const Uuid16& node, Role role, std::optional<uint16_t> etype,
-                                     const Uuid16* other, const std::stop_token& caller) {
+Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Role role,
+                                     std::optional<uint16_t> etype, const Uuid16* other,
+                                     const std::stop_token& caller) {
   const bool outbound = role == Role::kSource;
-  rivize::ColumnFamily& family = store[adjacency_family(role)];
+  rivize::ColumnFamily& family = at.store[adjacency_family(role)];
   std::vector<Neighbor> neighbors =
-      TRY(other ? candidates_between(txn, family, shard, node, etype, *other)
-                : candidates_of(txn, family, shard, node, etype));
+      TRY(other ? candidates_between(at.txn, family, at.shard, node, etype, *other)
+                : candidates_of(at.txn, family, at.shard, node, etype));
   size_t kept = 0;
   for (const Neighbor candidate : neighbors) {
     if (caller.stop_requested()) {
@@ -95,7 +94,7 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
     }
     const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}
                                    : EdgeEnds{candidate.other, candidate.etype, node};
-    if (TRY(stored_ends(txn, store, shard, candidate.edge)) == ends) neighbors[kept++] = candidate;
+    if (TRY(stored_ends(at, candidate.edge)) == ends) neighbors[kept++] = candidate;
   }
   neighbors.resize(kept);
   return neighbors;
@@ -103,10 +102,11 @@ Result<std::vector<Neighbor>> expand(rivize::Txn& txn, const Store& store, uint3
 
 }  // namespace
 
-Result<> scan_edges(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node,
+Result<> scan_edges(const ShardView& at, const Uuid16& node,
                     FunctionRef<void(Role role, const Uuid16& edge)> visit) {
   for (const Role role : storage::kRoles) {
-    TRY(storage::scan_prefix(txn, store[adjacency_family(role)], keys::out_prefix(shard, node),
+    TRY(storage::scan_prefix(at.txn, at.store[adjacency_family(role)],
+                             keys::out_prefix(at.shard, node),
                              [&](ByteView key, ByteView) -> Result<> {
                                const auto row = keys::parse_out_key(key);
                                if (!row) return fail(malformed("adjacency key"));
@@ -117,37 +117,35 @@ Result<> scan_edges(rivize::Txn& txn, const Store& store, uint32_t shard, const 
   return {};
 }
 
-Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge) {
-  const auto ends = TRY(stored_ends(txn, store, shard, edge));
+Result<bool> owns_edge(const ShardView& at, const Uuid16& edge) {
+  const auto ends = TRY(stored_ends(at, edge));
   if (!ends) return false;
-  const Key listed = keys::adjacency_key(shard, Role::kSource, *ends, edge);
-  return TRY(txn.find(store[adjacency_family(Role::kSource)], listed)).has_value();
+  const Key listed = keys::adjacency_key(at.shard, Role::kSource, *ends, edge);
+  return TRY(at.find(adjacency_family(Role::kSource), listed)).has_value();
 }
 
-Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                         const Uuid16& node, std::optional<uint16_t> etype,
+Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
+                                         std::optional<uint16_t> etype,
                                          const std::stop_token& caller) {
-  return expand(txn, store, shard, node, Role::kSource, etype, nullptr, caller);
+  return expand(at, node, Role::kSource, etype, nullptr, caller);
 }
 
-Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                        const Uuid16& node, std::optional<uint16_t> etype,
+Result<std::vector<Neighbor>> expand_in(const ShardView& at, const Uuid16& node,
+                                        std::optional<uint16_t> etype,
                                         const std::stop_token& caller) {
-  return expand(txn, store, shard, node, Role::kTarget, etype, nullptr, caller);
+  return expand(at, node, Role::kTarget, etype, nullptr, caller);
 }
 
-Result<std::vector<Neighbor>> expand_out_to(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                            const Uuid16& node, const Uuid16& other,
-                                            std::optional<uint16_t> etype,
+Result<std::vector<Neighbor>> expand_out_to(const ShardView& at, const Uuid16& node,
+                                            const Uuid16& other, std::optional<uint16_t> etype,
                                             const std::stop_token& caller) {
-  return expand(txn, store, shard, node, Role::kSource, etype, &other, caller);
+  return expand(at, node, Role::kSource, etype, &other, caller);
 }
 
-Result<std::vector<Neighbor>> expand_in_from(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& node, const Uuid16& other,
-                                             std::optional<uint16_t> etype,
+Result<std::vector<Neighbor>> expand_in_from(const ShardView& at, const Uuid16& node,
+                                             const Uuid16& other, std::optional<uint16_t> etype,
                                              const std::stop_token& caller) {
-  return expand(txn, store, shard, node, Role::kTarget, etype, &other, caller);
+  return expand(at, node, Role::kTarget, etype, &other, caller);
 }
 
 }  // namespace kelbrant::graph

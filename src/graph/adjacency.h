@@ -21,11 +21,11 @@ constexpr Cf adjacency_family(storage::Role role) {
 
 // Shows the uuid of each edge that touches the node, and as what; a self-loop comes twice. Reads no
 // record.
-Result<> scan_edges(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node,
+Result<> scan_edges(const ShardView& at, const Uuid16& node,
                     FunctionRef<void(storage::Role role, const Uuid16& edge)> visit);
 
 // Whether the edge is the shard's own, and not a copy that another has sent it.
-Result<bool> owns_edge(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& edge);
+Result<bool> owns_edge(const ShardView& at, const Uuid16& edge);
 
 struct Neighbor {
   Uuid16 other;
@@ -40,20 +40,19 @@ struct Neighbor {
 // agree with the rows. This shard holds only the outgoing side of an edge to another shard. A node
 // may have very many edges, so the expansion fails early if `caller` asks to stop, as when a client
 // has disconnected.
-Result<std::vector<Neighbor>> expand_out(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                         const Uuid16& node, std::optional<uint16_t> etype = {},
+Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
+                                         std::optional<uint16_t> etype = {},
                                          const std::stop_token& caller = {});
-Result<std::vector<Neighbor>> expand_in(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                        const Uuid16& node, std::optional<uint16_t> etype = {},
+Result<std::vector<Neighbor>> expand_in(const ShardView& at, const Uuid16& node,
+                                        std::optional<uint16_t> etype = {},
                                         const std::stop_token& caller = {});
 
 // Only the edges between `node` and `other`. The node's other edges are not read.
-Result<std::vector<Neighbor>> expand_out_to(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                            const Uuid16& node, const Uuid16& other,
-                                            std::optional<uint16_t> etype = {},
+Result<std::vector<Neighbor>> expand_out_to(const ShardView& at, const Uuid16& node,
+                                            const Uuid16& other, std::optional<uint16_t> etype = {},
                                             const std::stop_token& caller = {});
-Result<std::vector<Neighbor>> expand_in_from(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& node, const Uuid16& other,
+Result<std::vector<Neighbor>> expand_in_from(const ShardView& at, const Uuid16& node,
+                                             const Uuid16& other,
                                              std::optional<uint16_t> etype = {},
                                              const std::stop_token& caller = {});
 

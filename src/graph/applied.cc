@@ -4,8 +4,8 @@
 
 namespace kelbrant::graph {
 
-Result<uint64_t> read_applied_index_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard) {
-  return read_meta_number(txn, store, shard, storage::MetaTag::kAppliedIndex, "applied-index");
+Result<uint64_t> read_applied_index_in_txn(const ShardView& at) {
+  return read_meta_number(at, storage::MetaTag::kAppliedIndex, "applied-index");
 }
 
 }  // namespace kelbrant::graph

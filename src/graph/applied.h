@@ -18,6 +18,6 @@ struct ApplyReply {
 };
 
 // The last log entry whose effects the transaction sees; 0 if there is none.
-Result<uint64_t> read_applied_index_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard);
+Result<uint64_t> read_applied_index_in_txn(const ShardView& at);
 
 }  // namespace kelbrant::graph

@@ -6,8 +6,7 @@
 
 namespace kelbrant::graph {
 
-Result<std::vector<std::string>> disputed_facts(rivize::Txn& txn, const Store& store,
-                                                uint32_t shard, const AclScope& scope,
+Result<std::vector<std::string>> disputed_facts(const ShardView& at, const AclScope& scope,
                                                 const pb::NodeRecord& conflict, int64_t now_us) {
   std::vector<std::string> holding;
   const pb::PValue* const disputed = conflict.attributes.get("disputed_facts");
@@ -17,7 +16,7 @@ Result<std::vector<std::string>> disputed_facts(rivize::Txn& txn, const Store& s
     const std::string* const text = fact.kind.string_value();
     const auto uuid = text ? storage::parse_uuid(*text) : std::nullopt;
     if (!uuid) continue;
-    const auto edge = TRY(get_edge(txn, store, shard, *uuid));
+    const auto edge = TRY(get_edge(at, *uuid));
     if (edge && scope.admits(*edge) && !has_ended(*edge, now_us)) holding.push_back(*text);
   }
   if (holding.size() < 2) holding.clear();

@@ -17,8 +17,7 @@ namespace kelbrant::graph {
 // Those of the facts disputed by a `Conflict` node that still hold, as texts of their uuids. Empty
 // if the conflict is settled, as there is no longer another fact to speak against. `scope` is that
 // of the caller: scripts, too, may name facts there, also those of other tenants.
-Result<std::vector<std::string>> disputed_facts(rivize::Txn& txn, const Store& store,
-                                                uint32_t shard, const AclScope& scope,
+Result<std::vector<std::string>> disputed_facts(const ShardView& at, const AclScope& scope,
                                                 const pb::NodeRecord& conflict, int64_t now_us);
 
 }  // namespace kelbrant::graph

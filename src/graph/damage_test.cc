@@ -72,7 +72,7 @@ class Damage : public ShardTest {
     };
     for (uint64_t i = 0; i < kRows; ++i) {
       const Uuid16 uuid = numbered_uuid(i);
-      must(put_edge_rows(txn, *store, kShard, edge_record(uuid, {hub, 1, hub})));
+      must(put_edge_rows({txn, *store, kShard}, edge_record(uuid, {hub, 1, hub})));
       for (const Cf family : {Cf::kGNode, Cf::kEnrichment, Cf::kDreamJobs, Cf::kTrigSubs}) {
         put(family, keys::uuid_key(kShard, uuid));
       }
@@ -86,7 +86,7 @@ class Damage : public ShardTest {
       put(Cf::kDDocid, keys::docid_key(kShard, uuid), "\1\1\1\1");
       put(Cf::kSOutbox, keys::outbox_key(kShard, i));
       put(Cf::kSessionBuffer, keys::session_msg_key(kShard, hub, i));
-      must(maintain_pending_in_txn(txn, *store, kShard, uuid,
+      must(maintain_pending_in_txn({txn, *store, kShard}, uuid,
                                    {.session_uuid = numbered_uuid(i / 10).to_bytes()}));
     }
     must(txn.commit());

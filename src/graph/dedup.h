@@ -18,16 +18,15 @@
 namespace kelbrant::graph::dedup {
 
 // The whole entry. Nothing once it has expired.
-Result<std::optional<pb::DedupEntry>> find(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                           ByteView request_id, int64_t created_at_us);
+Result<std::optional<pb::DedupEntry>> find(const ShardView& at, ByteView request_id,
+                                           int64_t created_at_us);
 
-Result<std::optional<ApplyReply>> check(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                        ByteView request_id, int64_t created_at_us);
+Result<std::optional<ApplyReply>> check(const ShardView& at, ByteView request_id,
+                                        int64_t created_at_us);
 
-Result<> record(rivize::Txn& txn, const Store& store, uint32_t shard, ByteView request_id,
-                ApplyReply reply, int64_t created_at_us, std::optional<pb::RequestRecord> request);
+Result<> record(const ShardView& at, ByteView request_id, ApplyReply reply, int64_t created_at_us,
+                std::optional<pb::RequestRecord> request);
 
-Result<> purge(rivize::Txn& txn, const Store& store, uint32_t shard,
-               std::span<const Bytes> request_ids);
+Result<> purge(const ShardView& at, std::span<const Bytes> request_ids);
 
 }  // namespace kelbrant::graph::dedup

@@ -11,10 +11,8 @@
 namespace kelbrant::graph {
 
 // 0 if there is no row. A row of another size is an error, whose text calls it `name`.
-Result<uint64_t> read_meta_number(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                  storage::MetaTag tag, std::string_view name);
+Result<uint64_t> read_meta_number(const ShardView& at, storage::MetaTag tag, std::string_view name);
 
-Result<> write_meta_number(rivize::Txn& txn, const Store& store, uint32_t shard,
-                           storage::MetaTag tag, uint64_t number);
+Result<> write_meta_number(const ShardView& at, storage::MetaTag tag, uint64_t number);
 
 }  // namespace kelbrant::graph

@@ -7,38 +7,35 @@
 
 namespace kelbrant::graph {
 
-Result<std::optional<pb::NodeRecord>> get_node(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                               const Uuid16& node) {
-  return get_record<pb::NodeRecord>(txn, store[Cf::kGNode], keys::node_key(shard, node));
+Result<std::optional<pb::NodeRecord>> get_node(const ShardView& at, const Uuid16& node) {
+  return get_record<pb::NodeRecord>(at.txn, at.store[Cf::kGNode], keys::node_key(at.shard, node));
 }
 
-Result<std::optional<pb::EdgeRecord>> get_edge(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                               const Uuid16& edge) {
-  return get_record<pb::EdgeRecord>(txn, store[Cf::kGEdge], keys::edge_key(shard, edge));
+Result<std::optional<pb::EdgeRecord>> get_edge(const ShardView& at, const Uuid16& edge) {
+  return get_record<pb::EdgeRecord>(at.txn, at.store[Cf::kGEdge], keys::edge_key(at.shard, edge));
 }
 
-Result<bool> has_node(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node) {
-  return TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, node))).has_value();
+Result<bool> has_node(const ShardView& at, const Uuid16& node) {
+  return TRY(at.find(Cf::kGNode, keys::node_key(at.shard, node))).has_value();
 }
 
-Result<bool> has_element(rivize::Txn& txn, const Store& store, uint32_t shard,
-                         const Uuid16& element) {
-  return TRY(has_node(txn, store, shard, element)) ||
-         TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, element))).has_value();
+Result<bool> has_element(const ShardView& at, const Uuid16& element) {
+  return TRY(has_node(at, element)) ||
+         TRY(at.find(Cf::kGEdge, keys::edge_key(at.shard, element))).has_value();
 }
 
 Result<> scan_group(
-    rivize::Txn& txn, const Store& store, uint32_t shard, const GroupList& list,
+    const ShardView& at, const GroupList& list,
     FunctionRef<Result<storage::Walk>(const Uuid16& element, ByteView record)> visit) {
   using storage::Walk;
   const bool is_node = list.kind == storage::ElementKind::kNode;
-  rivize::ColumnFamily& records = store[is_node ? Cf::kGNode : Cf::kGEdge];
-  // Prefetched page by page, because the records are spread over the whole shard.
+  rivize::ColumnFamily& records = at.store[is_node ? Cf::kGNode : Cf::kGEdge];
+  // Prefetched page by page, because the records are spread over the whole at.shard.
   std::vector<Key> page;
   const auto visit_page = [&]() -> Result<Walk> {
-    txn.prefetch(records, std::vector<ByteView>(page.begin(), page.end()));
+    at.txn.prefetch(records, std::vector<ByteView>(page.begin(), page.end()));
     for (const Key& key : std::exchange(page, {})) {
-      const auto record = TRY(txn.find(records, key));
+      const auto record = TRY(at.txn.find(records, key));
       if (record && TRY(visit(*keys::uuid_from_key(key), *record)) == Walk::kStop) {
         return Walk::kStop;
       }
@@ -46,16 +43,16 @@ Result<> scan_group(
     return Walk::kContinue;
   };
   const storage::GroupDigest group = storage::group_digest(list.group_id);
-  const Key prefix = keys::group_prefix(shard, group, list.kind, list.label);
+  const Key prefix = keys::group_prefix(at.shard, group, list.kind, list.label);
   const Key start =
-      list.after ? keys::group_key(shard, group, list.kind, list.label, *list.after) : prefix;
+      list.after ? keys::group_key(at.shard, group, list.kind, list.label, *list.after) : prefix;
   TRY(storage::scan_prefix_after(
-      txn, store[Cf::kXGroup], prefix, start, [&](ByteView key, ByteView) -> Result<Walk> {
+      at.txn, at.store[Cf::kXGroup], prefix, start, [&](ByteView key, ByteView) -> Result<Walk> {
         const auto element = keys::trailing_uuid(key);
         if (!element) {
           return fail(malformed("key shorter than a uuid"));
         }
-        page.push_back(keys::uuid_key(shard, *element));
+        page.push_back(keys::uuid_key(at.shard, *element));
         return page.size() < rivize::Txn::kPrefetchedKeys ? Walk::kContinue : visit_page();
       }));
   TRY(visit_page());

@@ -20,15 +20,12 @@ namespace kelbrant::graph {
 // The largest encoded node or edge. Writes of larger ones are refused.
 inline constexpr size_t kMaxRecordSize = 1 << 20;
 
-Result<std::optional<pb::NodeRecord>> get_node(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                               const Uuid16& node);
-Result<std::optional<pb::EdgeRecord>> get_edge(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                               const Uuid16& edge);
+Result<std::optional<pb::NodeRecord>> get_node(const ShardView& at, const Uuid16& node);
+Result<std::optional<pb::EdgeRecord>> get_edge(const ShardView& at, const Uuid16& edge);
 
 // Whether the record exists, without decoding it.
-Result<bool> has_node(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& node);
-Result<bool> has_element(rivize::Txn& txn, const Store& store, uint32_t shard,
-                         const Uuid16& element);
+Result<bool> has_node(const ShardView& at, const Uuid16& node);
+Result<bool> has_element(const ShardView& at, const Uuid16& element);
 
 struct GroupList {
   std::string_view group_id;
@@ -40,7 +37,7 @@ struct GroupList {
 // Shows the records of a group in the order of their uuids, without a look at those of others. A
 // record's view holds until the visitor uses the transaction.
 Result<> scan_group(
-    rivize::Txn& txn, const Store& store, uint32_t shard, const GroupList& list,
+    const ShardView& at, const GroupList& list,
     FunctionRef<Result<storage::Walk>(const Uuid16& element, ByteView record)> visit);
 
 // The entity that holds a unique name in a group, given the name as it was indexed. The index entry

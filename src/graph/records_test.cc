@@ -26,8 +26,8 @@ TEST_F(Records, AreFoundByUuidInTheirOwnFamily) {
 TEST_F(Records, AGroupListsOnlyItsOwn) {
   const auto list = [&](const GroupList& wanted) {
     std::vector<Uuid16> found;
-    must(in_txn([&](auto& txn, const auto& store, uint32_t shard) {
-      return scan_group(txn, store, shard, wanted, [&](const Uuid16& uuid, ByteView) {
+    must(in_txn([&](const ShardView& at) {
+      return scan_group(at, wanted, [&](const Uuid16& uuid, ByteView) {
         found.push_back(uuid);
         return Result<storage::Walk>(storage::Walk::kContinue);
       });

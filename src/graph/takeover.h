@@ -31,7 +31,7 @@ struct Owner {
 
 // The effects that delete another owner's node (with its edges) or edge under this uuid. They go
 // into the owner's batch, before the effects that store its own. Usually there are none.
-Result<std::vector<pb::Effect>> take_over(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                          const Uuid16& uuid, const Owner& owner);
+Result<std::vector<pb::Effect>> take_over(const ShardView& at, const Uuid16& uuid,
+                                          const Owner& owner);
 
 }  // namespace kelbrant::graph

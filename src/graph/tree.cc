@@ -18,10 +18,9 @@ namespace {
 
 using namespace std::string_view_literals;
 
-Result<bool> is_linked(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& parent,
-                       const Uuid16& child) {
-  const Key link = keys::edge_key(shard, is_part_of_edge_uuid(parent, child));
-  return TRY(txn.find(store[Cf::kGEdge], link)).has_value();
+Result<bool> is_linked(const ShardView& at, const Uuid16& parent, const Uuid16& child) {
+  const Key link = keys::edge_key(at.shard, is_part_of_edge_uuid(parent, child));
+  return TRY(at.find(Cf::kGEdge, link)).has_value();
 }
 
 // Nothing for a row without an ordinal.
@@ -33,29 +32,28 @@ Result<std::optional<TreeChild>> child_at(ByteView key, ByteView ordinal) {
 }
 
 // Deleted children included.
-Result<> each_child(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& parent,
+Result<> each_child(const ShardView& at, const Uuid16& parent,
                     FunctionRef<Result<>(const TreeChild&)> visit) {
   const auto visit_row = [&](ByteView key, ByteView ordinal) -> Result<> {
     const auto child = TRY(child_at(key, ordinal));
     return child ? visit(*child) : Result<>();
   };
-  return storage::scan_prefix(txn, store[Cf::kOrdTree], keys::ord_tree_parent_prefix(shard, parent),
-                              visit_row);
+  return storage::scan_prefix(at.txn, at.store[Cf::kOrdTree],
+                              keys::ord_tree_parent_prefix(at.shard, parent), visit_row);
 }
 
 // The ordinal of a deleted node or link stays behind.
-Result<std::vector<TreeChild>> linked_children(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                               const Uuid16& parent) {
+Result<std::vector<TreeChild>> linked_children(const ShardView& at, const Uuid16& parent) {
   std::vector<TreeChild> linked;
-  for (const TreeChild& child : TRY(tree_children(txn, store, shard, parent))) {
-    if (TRY(is_linked(txn, store, shard, parent, child.uuid))) linked.push_back(child);
+  for (const TreeChild& child : TRY(tree_children(at, parent))) {
+    if (TRY(is_linked(at, parent, child.uuid))) linked.push_back(child);
   }
   return linked;
 }
 
 struct TreeReader {
   Result<std::optional<pb::TreeNode>> build_subtree(const TreeChild& node, uint64_t depth) {
-    std::optional<pb::NodeRecord> record = TRY(get_node(txn, store, shard, node.uuid));
+    std::optional<pb::NodeRecord> record = TRY(get_node(at, node.uuid));
     if (!record || !admits(*record)) return std::nullopt;
     pb::TreeNode tree{.uuid = node.uuid.to_bytes(),
                       .name = std::move(record->name),
@@ -64,7 +62,7 @@ struct TreeReader {
     if (const auto labels = label_names(*record); !labels.empty()) tree.label = labels.front();
     if (depth == kMaxTreeDepth || !expanded.insert(node.uuid).second) return tree;
 
-    const std::vector<TreeChild> children = TRY(linked_children(txn, store, shard, node.uuid));
+    const std::vector<TreeChild> children = TRY(linked_children(at, node.uuid));
     for (const TreeChild& child : children) {
       if (auto subtree = TRY(build_subtree(child, depth + 1))) {
         tree.children.push_back(std::move(*subtree));
@@ -73,9 +71,7 @@ struct TreeReader {
     return tree;
   }
 
-  rivize::Txn& txn;
-  const Store& store;
-  const uint32_t shard;
+  const ShardView& at;
   const NodeTest admits;
   std::unordered_set<Uuid16> expanded = {};
 };
@@ -104,10 +100,9 @@ pb::Effect build_put_tree_ordinal(const Uuid16& parent, const Uuid16& child, uin
       {.parent_uuid = parent.to_bytes(), .child_uuid = child.to_bytes(), .ordinal = ordinal});
 }
 
-Result<std::vector<TreeChild>> tree_children(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& parent) {
+Result<std::vector<TreeChild>> tree_children(const ShardView& at, const Uuid16& parent) {
   std::vector<TreeChild> children;
-  TRY(each_child(txn, store, shard, parent, [&](const TreeChild& child) -> Result<> {
+  TRY(each_child(at, parent, [&](const TreeChild& child) -> Result<> {
     children.push_back(child);
     return {};
   }));
@@ -125,7 +120,7 @@ Result<Siblings*> KnownChildren::of(const Uuid16& parent, std::span<const std::s
   bool has_news = is_new;
   for (const std::string& name : names) has_news |= siblings.by_name.try_emplace(name).second;
   if (has_news) {
-    TRY(each_child(txn_, store_, shard_, parent,
+    TRY(each_child({txn_, store_, shard_}, parent,
                    [&](const TreeChild& child) { return add(parent, child, siblings); }));
   }
   return &siblings;
@@ -153,8 +148,8 @@ Result<bool> KnownChildren::catch_up(rivize::Txn txn) {
 Result<> KnownChildren::add(const Uuid16& parent, const TreeChild& child, Siblings& siblings) {
   const uint32_t next = next_tree_ordinal(child.ordinal);
   siblings.unused_ordinal = std::max(siblings.unused_ordinal, next);
-  if (!TRY(is_linked(txn_, store_, shard_, parent, child.uuid))) return {};
-  const auto node = TRY(get_node(txn_, store_, shard_, child.uuid));
+  if (!TRY(is_linked({txn_, store_, shard_}, parent, child.uuid))) return {};
+  const auto node = TRY(get_node({txn_, store_, shard_}, child.uuid));
   if (!node || !admits_(*node)) return {};
   siblings.next_ordinal = std::max(siblings.next_ordinal, next);
   const auto named = siblings.by_name.find(normalize_name(node->name));
@@ -164,22 +159,20 @@ Result<> KnownChildren::add(const Uuid16& parent, const TreeChild& child, Siblin
   return {};
 }
 
-Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,
-                            const Uuid16& node) {
+Result<uint64_t> tree_depth(const ShardView& at, const Uuid16& node) {
   // There is no check for cycles: a cycle runs into the limit like any long path.
   Uuid16 current = node;
   for (uint64_t depth = 1; depth <= kMaxTreeDepth; ++depth) {
-    const std::vector<Neighbor> parents =
-        TRY(expand_in(txn, store, shard, current, etypes::kIsPartOf));
+    const std::vector<Neighbor> parents = TRY(expand_in(at, current, etypes::kIsPartOf));
     if (parents.empty()) return depth;
     current = parents.front().other;
   }
   return kMaxTreeDepth + 1;
 }
 
-Result<std::optional<pb::TreeNode>> get_tree(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& root, NodeTest admits) {
-  return TreeReader{txn, store, shard, admits}.build_subtree({.uuid = root}, 0);
+Result<std::optional<pb::TreeNode>> get_tree(const ShardView& at, const Uuid16& root,
+                                             NodeTest admits) {
+  return TreeReader{at, admits}.build_subtree({.uuid = root}, 0);
 }
 
 }  // namespace kelbrant::graph

@@ -45,8 +45,7 @@ struct TreeChild {
 uint32_t next_tree_ordinal(uint32_t ordinal);
 
 // By ordinal and then by uuid, deleted children included.
-Result<std::vector<TreeChild>> tree_children(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& parent);
+Result<std::vector<TreeChild>> tree_children(const ShardView& at, const Uuid16& parent);
 
 // Whether a caller may see a node. The reads below treat other nodes as absent.
 using NodeTest = FunctionRef<bool(const pb::NodeRecord&)>;
@@ -87,11 +86,10 @@ class KnownChildren {
 
 // The number of nodes from this one up to its root, both included; `kMaxTreeDepth + 1` if there are
 // more than `kMaxTreeDepth` or the parents form a cycle.
-Result<uint64_t> tree_depth(rivize::Txn& txn, const Store& store, uint32_t shard,
-                            const Uuid16& node);
+Result<uint64_t> tree_depth(const ShardView& at, const Uuid16& node);
 
 // The root and `kMaxTreeDepth` levels below it. A node that is met again comes without children.
-Result<std::optional<pb::TreeNode>> get_tree(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             const Uuid16& root, NodeTest admits = kEveryNode);
+Result<std::optional<pb::TreeNode>> get_tree(const ShardView& at, const Uuid16& root,
+                                             NodeTest admits = kEveryNode);
 
 }  // namespace kelbrant::graph

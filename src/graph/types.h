@@ -4,7 +4,7 @@
 
 #include "storage/ids.h"
 #include "storage/keys.h"
-#include "storage/store.h"
+#include "storage/shard_view.h"
 
 namespace kelbrant::graph {
 
@@ -12,6 +12,7 @@ using storage::AclTag;
 using storage::Cf;
 using storage::GroupDigest;
 using storage::Key;
+using storage::ShardView;
 using storage::Store;
 using storage::Uuid16;
 

@@ -32,7 +32,7 @@ Outcome<Bytes> MetaApplier::apply(const raft::Entry& entry) {
   const auto apply_with_marker = [&]() -> Result<pb::MetaReply> {
     Txn txn = store_->begin();
     auto reply = TRY(apply_command(txn, *store_, command));
-    TRY(graph::write_applied_marker(txn, *store_, kMetaShard,
+    TRY(graph::write_applied_marker({txn, *store_, kMetaShard},
                                     AppliedMarker::of_entry(entry.index, entry.term)));
     TRY(txn.commit());
     return reply;

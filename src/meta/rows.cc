@@ -125,7 +125,7 @@ Result<> clear_leader_handoff(Txn& txn, const Store& store) {
 }
 
 Result<> require_all_rows(Txn& txn, const Store& store) {
-  return storage::require_all_rows(txn, store, kMetaShard);
+  return storage::require_all_rows({txn, store, kMetaShard});
 }
 
 Result<bool> is_revoked(Txn& txn, const Store& store, ByteView delegation_cid) {

@@ -19,8 +19,7 @@ Result<std::optional<pb::NodeRecord>> claim_node(GroupWrite& write, const graph:
                                                  const graph::Owner& owner) {
   auto node = TRY(write.find_node(uuid));
   if (node && owner.owns(*node)) return node;
-  for (pb::Effect& effect :
-       TRY(graph::take_over(write.txn, write.store, write.shard, uuid, owner))) {
+  for (pb::Effect& effect : TRY(graph::take_over(write.at(), uuid, owner))) {
     write.add(std::move(effect));
   }
   return std::nullopt;

@@ -69,8 +69,7 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
       nodes.push_back(std::move(node));
       return storage::Walk::kContinue;
     };
-    TRY(graph::scan_group(txn, engine.store(), engine.shard(),
-                          {.group_id = group_id, .label = label}, add));
+    TRY(graph::scan_group(engine.at(txn), {.group_id = group_id, .label = label}, add));
     return nodes;
   };
   auto nodes = in_context(what, read());

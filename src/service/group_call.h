@@ -76,7 +76,7 @@ class GroupWrite {
   explicit GroupWrite(exec::Engine& engine);
 
   Result<std::optional<pb::NodeRecord>> find_node(const graph::Uuid16& uuid) {
-    return graph::get_node(txn, store, shard, uuid);
+    return graph::get_node({txn, store, shard}, uuid);
   }
 
   void add(pb::Effect effect) { batch_.effects.push_back(std::move(effect)); }
@@ -86,6 +86,8 @@ class GroupWrite {
     if (batch_.effects.empty()) return std::nullopt;
     return std::move(batch_);
   }
+
+  graph::ShardView at() { return {txn, store, shard}; }
 
   const graph::Store& store;
   const uint32_t shard;

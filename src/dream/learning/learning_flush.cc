@@ -27,7 +27,7 @@ class Holdings {
   template <typename Read>
   bool find(Known& known, Read read, const Uuid16& uuid) {
     const auto [place, is_new] = known.try_emplace(uuid, false);
-    if (is_new) place->second = read(txn_, store_, shard_, uuid).value_or(false);
+    if (is_new) place->second = read({txn_, store_, shard_}, uuid).value_or(false);
     return place->second;
   }
 

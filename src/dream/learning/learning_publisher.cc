@@ -71,6 +71,8 @@ class LearningPublisher::Batch {
     return std::move(batch_);
   }
 
+  graph::ShardView at() { return {txn, store, shard}; }
+
   const Store& store;
   const uint32_t shard;
   const int64_t now_us;
@@ -112,8 +114,8 @@ Result<uint64_t> LearningPublisher::materialize_pas() {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
   const auto both_exist = [&](rivize::Txn& txn, const UuidPair& pair) -> Result<bool> {
-    return TRY(graph::has_element(txn, store, shard, pair.first)) &&
-           TRY(graph::has_element(txn, store, shard, pair.second));
+    return TRY(graph::has_element({txn, store, shard}, pair.first)) &&
+           TRY(graph::has_element({txn, store, shard}, pair.second));
   };
 
   struct Plan {
@@ -136,7 +138,7 @@ Result<uint64_t> LearningPublisher::materialize_pas() {
   const auto add = [&](Batch& batch, const UuidPair& pair) -> Result<> {
     const auto& [from, to] = pair;
     if (!TRY(both_exist(batch.txn, pair))) return {};
-    const uint64_t count = TRY(graph::get_p_trans(batch.txn, store, shard, from, to));
+    const uint64_t count = TRY(graph::get_p_trans({batch.txn, store, shard}, from, to));
     if (count == 0) return {};
     batch.add(pb::Effect::put_p_trans_m(
         {.from_uuid = from.to_bytes(), .to_uuid = to.to_bytes(), .count = count}));
@@ -175,9 +177,8 @@ class LearningPublisher::Pairs {
     std::optional<pb::EdgeRecord> edge = {};  // that joins the two
   };
 
-  Pairs(rivize::Txn& txn, const Store& store, uint32_t shard, HebbianThresholds thresholds,
-        int64_t now_us)
-      : txn_(txn), store_(store), shard_(shard), thresholds_(thresholds), now_us_(now_us) {}
+  Pairs(const graph::ShardView& at, HebbianThresholds thresholds, int64_t now_us)
+      : at_(at), thresholds_(thresholds), now_us_(now_us) {}
 
   Result<Judgement> judge(const UuidPair& pair, pb::CoactCounter counter) {
     const auto& [lo, hi] = pair;
@@ -230,7 +231,7 @@ class LearningPublisher::Pairs {
   };
 
   Result<std::optional<Access>> access(const Uuid16& node) {
-    const auto row = TRY(txn_.find(store_[Cf::kGNode], keys::node_key(shard_, node)));
+    const auto row = TRY(at_.find(Cf::kGNode, keys::node_key(at_.shard, node)));
     if (!row) return std::nullopt;
     const auto record = TRY(wire::decode<pb::NodeAccessProjection>(*row));
     return Access{std::string(record.group_id), Bytes(record.acl_tag)};
@@ -247,8 +248,8 @@ class LearningPublisher::Pairs {
   Result<std::optional<pb::EdgeRecord>> edge_between(const Uuid16& lo, const Uuid16& hi) {
     std::optional<pb::EdgeRecord> expired;
     for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
-      for (const auto& neighbor : TRY(expand(txn_, store_, shard_, lo, hi, std::nullopt, {}))) {
-        auto edge = TRY(graph::get_edge(txn_, store_, shard_, neighbor.edge));
+      for (const auto& neighbor : TRY(expand(at_, lo, hi, std::nullopt, {}))) {
+        auto edge = TRY(graph::get_edge(at_, neighbor.edge));
         // What another tenant or a pack says of the two is not ours to change.
         if (!edge || edge->acl_tag != first_->access->acl_tag) continue;
         if (!is_expired(*edge)) return edge;
@@ -279,9 +280,7 @@ class LearningPublisher::Pairs {
     return is_same ? Act::kNothing : Act::kSetWeight;
   }
 
-  rivize::Txn& txn_;
-  const Store& store_;
-  const uint32_t shard_;
+  const graph::ShardView at_;
   const HebbianThresholds thresholds_;
   const int64_t now_us_;
   std::optional<Node> first_;
@@ -302,7 +301,7 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
   const auto plan = [&]() -> Result<Plan> {
     Plan next;
     rivize::Txn txn = store.begin();
-    Pairs pairs(txn, store, shard, thresholds_, clock_.now_us());
+    Pairs pairs({txn, store, shard}, thresholds_, clock_.now_us());
     const auto judge = [&](ByteView key, ByteView row) -> Result<storage::Walk> {
       const auto pair = keys::pcoact_pair_from_key(key);
       const auto counter = wire::decode<pb::CoactCounter>(row);
@@ -327,10 +326,9 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
   };
 
   const auto add = [this](Batch& batch, const UuidPair& pair) -> Result<> {
-    const auto counter =
-        TRY(graph::get_coact(batch.txn, batch.store, batch.shard, pair.first, pair.second));
+    const auto counter = TRY(graph::get_coact(batch.at(), pair.first, pair.second));
     if (!counter) return {};
-    Pairs pairs(batch.txn, batch.store, batch.shard, thresholds_, batch.now_us);
+    Pairs pairs(batch.at(), thresholds_, batch.now_us);
     auto [act, weight, potentiated, edge] = TRY(pairs.judge(pair, *counter));
     switch (act) {
       case Pairs::Act::kNothing:
@@ -398,8 +396,7 @@ Result<uint64_t> LearningPublisher::materialize_fusion() {
   const auto add = [this](Batch& batch, const auto& group) -> Result<> {
     const auto& [group_id, total] = group;
     // What is stored may come from another leader, or from this node before it was restarted.
-    const auto stored =
-        TRY(graph::fusion::get_fusion_weights(batch.txn, batch.store, batch.shard, group_id));
+    const auto stored = TRY(graph::fusion::get_fusion_weights(batch.at(), group_id));
     graph::fusion::Vector logits{};
     if (stored) logits = graph::fusion::logits_of(*stored);
     const graph::fusion::Vector& before = materialized_[group_id];

@@ -57,7 +57,7 @@ class Learning : public testing::Test {
   auto read(const exec::SearchedShard& shard, Read read, const Arguments&... arguments) const {
     const exec::Engine& engine = *shard.engine();
     rivize::Txn txn = engine.store().begin();
-    return must(read(txn, engine.store(), engine.shard(), arguments...));
+    return must(read(engine.at(txn), arguments...));
   }
 
   float weight_of(const exec::SearchedShard& shard, const Uuid16& edge) const {

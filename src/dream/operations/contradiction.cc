@@ -121,11 +121,11 @@ class Judge {
     const graph::Store& store = step_.engine->store();
     const uint32_t shard = step_.engine->shard();
     rivize::Txn txn = store.begin();
-    const auto fact = TRY(graph::get_edge(txn, store, shard, pair.first));
-    const auto other = TRY(graph::get_edge(txn, store, shard, pair.second));
+    const auto fact = TRY(graph::get_edge({txn, store, shard}, pair.first));
+    const auto other = TRY(graph::get_edge({txn, store, shard}, pair.second));
     if (!fact || !other) return std::nullopt;
     tokens += estimated_tokens(fact->fact) + estimated_tokens(other->fact) + kTokensPerPair;
-    return TRY(enrich::question_about(txn, store, shard, *fact, {&*other, 1}));
+    return TRY(enrich::question_about({txn, store, shard}, *fact, {&*other, 1}));
   }
 
   const DreamStep& step_;

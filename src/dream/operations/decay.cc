@@ -50,7 +50,7 @@ class Decay {
     // Scripts may leave out the date. Nothing says then that the element is old.
     const bool is_new = created_us == 0 || step_.now_us - created_us <= kMinAgeUs;
     if (is_new || !may_decay(attributes)) return false;
-    const auto stats = TRY(graph::get_stats(txn_, store_, shard_, group_, uuid));
+    const auto stats = TRY(graph::get_stats({txn_, store_, shard_}, group_, uuid));
     const int64_t now_ms = step_.now_us / 1000;
     const float salience = graph::salience_terms(stats.value_or(pb::Stats{}), now_ms).total;
     return salience < kMinSalience && !TRY(backs_a_live_fact(uuid));
@@ -63,7 +63,7 @@ class Decay {
         txn_, store_[graph::Cf::kRefIndex], graph::keys::ref_prefix(shard_, uuid),
         [&](ByteView key, ByteView) -> Result<storage::Walk> {
           const auto fact =
-              TRY(graph::get_edge(txn_, store_, shard_, *graph::keys::trailing_uuid(key)));
+              TRY(graph::get_edge({txn_, store_, shard_}, *graph::keys::trailing_uuid(key)));
           found = fact && (!fact->t_expired_us || *fact->t_expired_us > step_.now_us);
           return found ? storage::Walk::kStop : storage::Walk::kContinue;
         }));

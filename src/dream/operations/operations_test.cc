@@ -84,20 +84,19 @@ class OperationsTest : public testing::Test {
   pb::NodeRecord node(const Uuid16& uuid) const {
     const exec::Engine& engine = *shard.engine();
     rivize::Txn txn = engine.store().begin();
-    return must(graph::get_node(txn, engine.store(), engine.shard(), uuid)).value();
+    return must(graph::get_node(engine.at(txn), uuid)).value();
   }
   pb::EdgeRecord edge(const Uuid16& uuid) const {
     const exec::Engine& engine = *shard.engine();
     rivize::Txn txn = engine.store().begin();
-    return must(graph::get_edge(txn, engine.store(), engine.shard(), uuid)).value();
+    return must(graph::get_edge(engine.at(txn), uuid)).value();
   }
 
   std::vector<pb::NodeRecord> nodes(std::string_view name) {
     const exec::Engine& engine = *shard.engine();
     rivize::Txn txn = engine.store().begin();
     std::vector<pb::NodeRecord> found;
-    must(graph::scan_group(txn, engine.store(), engine.shard(),
-                           {.group_id = "g1", .label = graph::label_id(name)},
+    must(graph::scan_group(engine.at(txn), {.group_id = "g1", .label = graph::label_id(name)},
                            [&](const Uuid16& uuid, ByteView) -> Result<storage::Walk> {
                              found.push_back(node(uuid));
                              return storage::Walk::kContinue;
@@ -193,8 +192,7 @@ TEST_F(OperationsTest, ConsolidationReadsWholeTurnsInTheirOrder) {
   EXPECT_THAT(model->prompts.back(), testing::Not(testing::HasSubstr(std::string(2'001, 'x'))));
   const exec::Engine& engine = *shard.engine();
   rivize::Txn txn = engine.store().begin();
-  const auto relations =
-      must(graph::expand_out(txn, engine.store(), engine.shard(), numbered_uuid(3)));
+  const auto relations = must(graph::expand_out(engine.at(txn), numbered_uuid(3)));
   ASSERT_THAT(relations, SizeIs(1));
   EXPECT_EQ(edge(relations[0].edge).t_valid_us, 2'000'000);
 }

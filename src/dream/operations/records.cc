@@ -38,7 +38,8 @@ Result<> each(const DreamStep& step, std::string_view operation, storage::Elemen
   };
   rivize::Txn txn = store.begin();
   Result<> outcome;
-  TRY(graph::scan_group(txn, store, step.engine->shard(), {.group_id = step.group_id, .kind = kind},
+  TRY(graph::scan_group({txn, store, step.engine->shard()},
+                        {.group_id = step.group_id, .kind = kind},
                         [&](const Uuid16& uuid, ByteView row) -> Result<storage::Walk> {
                           outcome = look_at(uuid, row);
                           return outcome ? storage::Walk::kContinue : storage::Walk::kStop;

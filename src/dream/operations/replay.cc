@@ -60,8 +60,7 @@ Result<std::vector<Element>> score_all(const DreamStep& step) {
   rivize::Txn txn = step.engine->store().begin();
   const auto add = [&](const Uuid16& uuid, bool is_edge, int64_t created_us,
                        const Attributes& attributes) -> Result<> {
-    const auto stored =
-        TRY(graph::get_stats(txn, step.engine->store(), step.engine->shard(), group, uuid));
+    const auto stored = TRY(graph::get_stats(step.engine->at(txn), group, uuid));
     const pb::Stats stats = stored.value_or(pb::Stats{});
     const float salience = graph::salience_terms(stats, now_ms).total;
     const bool was_used =
@@ -98,10 +97,10 @@ Result<std::string> read_text(const DreamStep& step, const Element& element) {
   const graph::Store& store = step.engine->store();
   rivize::Txn txn = store.begin();
   if (element.is_edge) {
-    const auto edge = TRY(graph::get_edge(txn, store, step.engine->shard(), element.uuid));
+    const auto edge = TRY(graph::get_edge({txn, store, step.engine->shard()}, element.uuid));
     return edge ? edge->fact : "";
   }
-  const auto node = TRY(graph::get_node(txn, store, step.engine->shard(), element.uuid));
+  const auto node = TRY(graph::get_node({txn, store, step.engine->shard()}, element.uuid));
   return node ? text_of(*node) : "";
 }
 

@@ -78,11 +78,10 @@ struct SessionSchedule {
   std::optional<int64_t> max_age_us;
 };
 
-Result<SessionSchedule> read_session_schedule(rivize::Txn& txn, const graph::Store& store,
-                                              uint32_t shard, ByteView session_uuid) {
+Result<SessionSchedule> read_session_schedule(const graph::ShardView& at, ByteView session_uuid) {
   const auto session = Uuid16::from_bytes(session_uuid);
   if (!session) return SessionSchedule();
-  const auto node = TRY(graph::get_node(txn, store, shard, *session));
+  const auto node = TRY(graph::get_node({at}, *session));
   if (!node) return SessionSchedule();
   SessionSchedule schedule;
   const std::string* const state = graph::text_at(node->attributes, "state");
@@ -464,7 +463,7 @@ Result<std::vector<EnrichmentPool::WaitingGroup>> EnrichmentPool::waiting_groups
     const auto known = sessions.find(session);
     if (known != sessions.end()) return known->second;
     return sessions[session] =
-               TRY(read_session_schedule(txn, store, worker_->engine().shard(), session));
+               TRY(read_session_schedule({txn, store, worker_->engine().shard()}, session));
   };
 
   std::unordered_set<Uuid16> runnable;

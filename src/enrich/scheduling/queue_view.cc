@@ -35,7 +35,7 @@ Result<std::vector<MemoryOp>> first_in_queue(const exec::Engine& engine,
   const auto list = [&](ByteView key, ByteView) -> Result<Walk> {
     const auto place = keys::enrich_pending_parts(key);
     if (!place) return fail(graph::malformed("enrich_pending key shape"));
-    const auto checkpoint = TRY(graph::read_checkpoint(txn, store, shard, place->episode));
+    const auto checkpoint = TRY(graph::read_checkpoint({txn, store, shard}, place->episode));
     if (!checkpoint || (!group_id.empty() && checkpoint->group_id != group_id)) {
       return Walk::kContinue;
     }

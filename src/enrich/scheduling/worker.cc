@@ -77,7 +77,7 @@ EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)
 Result<std::vector<Episode>> EnrichmentWorker::Round::read(std::span<const Episode> episodes) {
   std::vector<Episode> stored;
   for (const auto& [episode, known] : episodes) {
-    auto checkpoint = TRY(graph::read_checkpoint(txn_, store, shard, episode));
+    auto checkpoint = TRY(graph::read_checkpoint({txn_, store, shard}, episode));
     if (checkpoint && checkpoint->state == known.state &&
         checkpoint->replay_generation == known.replay_generation) {
       stored.emplace_back(episode, std::move(*checkpoint));
@@ -407,7 +407,7 @@ void EnrichmentWorker::forget_lost_operations() {
   rivize::Txn txn = shard.store().begin();
   const auto is_lost = [&](const MemoryOp& op) {
     if (!leads) return true;
-    const auto stored = graph::read_checkpoint(txn, shard.store(), shard.shard(), op.op_id);
+    const auto stored = graph::read_checkpoint({txn, shard.store(), shard.shard()}, op.op_id);
     if (!stored) return false;  // it may be readable the next time
     // The thread that has just finished the episode will record that itself.
     constexpr int64_t kMinuteUs = 60'000'000;

@@ -60,8 +60,7 @@ TEST_F(WorkerTest, RunsWithoutAnyStages) {
   while (state(turn) != kEnriched) ASSERT_TRUE(advance(turn));
   const exec::Engine& engine = *shard.engine();
   rivize::Txn txn = engine.store().begin();
-  const auto node = must(
-      graph::get_node(txn, engine.store(), engine.shard(), derived_uuid(turn, "persist-entity")));
+  const auto node = must(graph::get_node(engine.at(txn), derived_uuid(turn, "persist-entity")));
   EXPECT_EQ(node->name, "stub-entity-" + to_hex(turn.view()));
 }
 

@@ -43,12 +43,10 @@ struct CurrentEntity {
   Uuid16 uuid;
   pb::NodeRecord record;
 };
-Result<std::optional<CurrentEntity>> current_entity(rivize::Txn& txn, const graph::Store& store,
-                                                    uint32_t shard, Uuid16 uuid);
+Result<std::optional<CurrentEntity>> current_entity(const graph::ShardView& at, Uuid16 uuid);
 
 // Nothing if the node is gone.
-Result<std::optional<std::string>> node_name(rivize::Txn& txn, const graph::Store& store,
-                                             uint32_t shard, const Uuid16& node);
+Result<std::optional<std::string>> node_name(const graph::ShardView& at, const Uuid16& node);
 
 struct SearchLimits {
   size_t count = 8;

@@ -40,6 +40,7 @@ class GraphChanges {
   const std::string& group_id() const { return group_id_; }
   int64_t now_us() const { return now_us_; }
   rivize::Txn& txn() { return txn_; }
+  graph::ShardView at() { return {txn_, store_, shard_}; }
 
   // Nothing if the group has no such record.
   Result<std::optional<pb::NodeRecord>> node(const Uuid16& uuid);
@@ -110,7 +111,7 @@ class GraphChanges {
 };
 
 // The vector as it is stored; empty if there is none.
-Result<std::vector<float>> stored_vector(rivize::Txn& txn, const graph::Store& store,
-                                         uint32_t shard, uint8_t kind, const Uuid16& element);
+Result<std::vector<float>> stored_vector(const graph::ShardView& at, uint8_t kind,
+                                         const Uuid16& element);
 
 }  // namespace kelbrant::enrich

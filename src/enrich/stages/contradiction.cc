@@ -29,12 +29,11 @@ Result<Uuid16> put_conflict(GraphChanges& changes, const std::set<std::string>& 
   return uuid;
 }
 
-Result<inference::Json> question_about(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-                                       const pb::EdgeRecord& new_fact,
+Result<inference::Json> question_about(const graph::ShardView& at, const pb::EdgeRecord& new_fact,
                                        std::span<const pb::EdgeRecord> known) {
   const auto name_of = [&](const Bytes& end) -> Result<std::string> {
     const Uuid16 node = Uuid16::load(end.data());
-    return TRY(node_name(txn, store, shard, node)).value_or(storage::uuid_text(node));
+    return TRY(node_name(at, node)).value_or(storage::uuid_text(node));
   };
   const auto day_of = [](int64_t us) {
     const std::string time = shown_time(us);  // "Saturday 2024-02-10T09:30:00Z"

@@ -25,8 +25,7 @@ Result<Uuid16> put_conflict(GraphChanges& changes, const std::set<std::string>& 
 inline constexpr Prompts kInvalidation{"invalidation", "invalidation_batch", "invalidation_flush"};
 
 // What these prompts show of one new fact. The known ones have their numbers from 0 on.
-Result<inference::Json> question_about(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-                                       const pb::EdgeRecord& new_fact,
+Result<inference::Json> question_about(const graph::ShardView& at, const pb::EdgeRecord& new_fact,
                                        std::span<const pb::EdgeRecord> known);
 
 }  // namespace kelbrant::enrich

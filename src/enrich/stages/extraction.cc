@@ -266,10 +266,8 @@ Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, const Uuid16& epi
                                         FactsExtractedBlob extracted) {
   std::vector<FactEdge> facts;
   for (FactEdge& fact : extracted.facts) {
-    const auto source =
-        TRY(current_entity(changes.txn(), changes.store(), changes.shard(), fact.source));
-    const auto target =
-        TRY(current_entity(changes.txn(), changes.store(), changes.shard(), fact.target));
+    const auto source = TRY(current_entity(changes.at(), fact.source));
+    const auto target = TRY(current_entity(changes.at(), fact.target));
     if (!source || !target || source->uuid == target->uuid || fact.fact.empty()) continue;
     fact.source = source->uuid;
     fact.target = target->uuid;

@@ -413,8 +413,7 @@ Result<std::vector<Uuid16>*> Sentences::about(const Uuid16& entity, const Uuid16
   if (is_new) {
     size_t left = kMostRead;
     for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
-      for (const graph::Neighbor& edge : TRY(expand(changes_.txn(), changes_.store(),
-                                                    changes_.shard(), entity, other, kFacts, {}))) {
+      for (const graph::Neighbor& edge : TRY(expand(changes_.at(), entity, other, kFacts, {}))) {
         if (left == 0) break;
         const auto fact = TRY(changes_.edge(edge.edge));
         if (!fact) continue;

@@ -83,8 +83,7 @@ class Plan {
       pb::EdgeRecord fact = inquiry.fact;
       if (inquiry.cause) fact.fact = "No longer true: " + fact.fact;
       questions.push_back(
-          {place_, TRY(question_about(txn, tools_.engine.store(), tools_.engine.shard(), fact,
-                                      inquiry.known))});
+          {place_, TRY(question_about(tools_.engine.at(txn), fact, inquiry.known))});
       asked_.push_back(std::move(inquiry));
     }
     return {};

@@ -19,7 +19,7 @@ Result<std::vector<Bytes>> embed_names(const StageTools& tools, Episodes episode
     PersistPlan plan{.group_id = checkpoint.group_id, .embedder = embedder};
     for (const ResolvedEntity& entity : output.resolved_entities) {
       // As the graph has it.
-      auto name = TRY(node_name(txn, tools.engine.store(), tools.engine.shard(), entity.uuid));
+      auto name = TRY(node_name(tools.engine.at(txn), entity.uuid));
       if (!name || name->empty()) continue;
       plan.names.push_back({.entity = entity.uuid});
       names.push_back(*std::move(name));

@@ -276,7 +276,7 @@ class EntityWriter {
         changed && !graph::is_superseded(*changed)) {
       return CurrentEntity{uuid, *changed};
     }
-    auto entity = TRY(current_entity(changes_.txn(), changes_.store(), changes_.shard(), uuid));
+    auto entity = TRY(current_entity(changes_.at(), uuid));
     if (entity) {
       if (auto changed = TRY(changes_.any_node(entity->uuid))) entity->record = *std::move(changed);
     }

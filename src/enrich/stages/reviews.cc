@@ -120,7 +120,7 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
   const auto visit = [&](uint64_t seq, const pb::SessionMessage& turn) {
     std::string_view text = text_of(turn);
     if (trim_white_space(text).empty()) return storage::Walk::kContinue;
-    is_kept_back = is_kept_from_models(txn, store, shard, session, group_id, seq, turn);
+    is_kept_back = is_kept_from_models({txn, store, shard}, session, group_id, seq, turn);
     if (!is_kept_back) return storage::Walk::kStop;
     if (*is_kept_back) return storage::Walk::kContinue;
     const size_t left = kMaxSubjectBytes - size;
@@ -132,7 +132,7 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
     size += text.size() + 1;
     return size < kMaxSubjectBytes ? storage::Walk::kContinue : storage::Walk::kStop;
   };
-  TRY(graph::visit_newest_turns(txn, store, shard, session, visit));
+  TRY(graph::visit_newest_turns({txn, store, shard}, session, visit));
   TRY(std::move(is_kept_back));
   std::string subject;
   for (auto text = newest.rbegin(); text != newest.rend(); ++text) {

@@ -65,7 +65,7 @@ Result<> check_not_deleted(const graph::Store& store, uint32_t shard, const Epis
     return {};
   }
   rivize::Txn txn = store.begin();
-  if (TRY(graph::has_node(txn, store, shard, uuid))) return {};
+  if (TRY(graph::has_node({txn, store, shard}, uuid))) return {};
   return fail(stage_failed("the turn was deleted"));
 }
 

@@ -538,8 +538,8 @@ TEST(Stages, FollowEntitiesThatAreMergedMeanwhile) {
     })) << "the winner's facts may end with it";
     rivize::Txn txn = shard.engine().store().begin();
     for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
-      EXPECT_THAT(must(stored_vector(txn, shard.engine().store(), shard.engine().shard(),
-                                     kFactVectors, Uuid16::load(fact.edge_uuid.data()))),
+      EXPECT_THAT(must(stored_vector(shard.engine().at(txn), kFactVectors,
+                                     Uuid16::load(fact.edge_uuid.data()))),
                   SizeIs(64));
     }
   }

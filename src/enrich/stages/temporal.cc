@@ -107,10 +107,8 @@ Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& e
     FactEdge& fact = extracted.edges[i];
     const FactBounds& bounds = extracted.temporal[i];
     // Its entities may have been merged or deleted since the fact got its uuid.
-    const auto source =
-        TRY(current_entity(changes.txn(), changes.store(), changes.shard(), fact.source));
-    const auto target =
-        TRY(current_entity(changes.txn(), changes.store(), changes.shard(), fact.target));
+    const auto source = TRY(current_entity(changes.at(), fact.source));
+    const auto target = TRY(current_entity(changes.at(), fact.target));
     if (!source || !target || source->uuid == target->uuid) continue;
     fact.source = source->uuid;
     fact.target = target->uuid;

@@ -18,7 +18,7 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
     if (const auto* vector = effect.op.set_vector(); vector && vector->vkind == kNameVectors) {
       const auto uuid = graph::Uuid16::from_bytes(vector->uuid);
       if (!uuid) continue;
-      const auto node = TRY(graph::get_node(txn, store, shard, *uuid));
+      const auto node = TRY(graph::get_node({txn, store, shard}, *uuid));
       candidates.push_back({.access = node ? graph::RecordAccess::of(*node) : graph::RecordAccess{},
                             .embedding = vector->values,
                             .element = *uuid});
@@ -33,8 +33,8 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
       if (!uuid) continue;
       // Scripts may write this attribute too, and name facts of other tenants in it. So each
       // candidate has the access of the fact itself.
-      const auto edge = TRY(graph::get_edge(txn, store, shard, *uuid));
-      auto embedding = TRY(stored_vector(txn, store, shard, kFactVectors, *uuid));
+      const auto edge = TRY(graph::get_edge({txn, store, shard}, *uuid));
+      auto embedding = TRY(stored_vector({txn, store, shard}, kFactVectors, *uuid));
       if (!edge || embedding.empty()) continue;
       candidates.push_back({.access = graph::RecordAccess::of(*edge),
                             .embedding = std::move(embedding),

@@ -114,21 +114,20 @@ std::string_view text_of(const pb::SessionMessage& turn) {
   return first_bytes(turn.content, kMaxTextBytes);
 }
 
-Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-                                 const graph::Uuid16& session, std::string_view group_id,
-                                 uint64_t seq, const pb::SessionMessage& turn) {
+Result<bool> is_kept_from_models(const graph::ShardView& at, const graph::Uuid16& session,
+                                 std::string_view group_id, uint64_t seq,
+                                 const pb::SessionMessage& turn) {
   const graph::Uuid16 episode = graph::episode_uuid_from_parts(
       session, seq, turn.kind, turn.t_ref_us, group_id, turn.source_description, turn.content);
-  const auto row =
-      TRY(txn.find(store[graph::Cf::kEnrichment], graph::keys::enrichment_key(shard, episode)));
+  const auto row = TRY(at.txn.find(at.store[graph::Cf::kEnrichment],
+                                   graph::keys::enrichment_key(at.shard, episode)));
   // Every turn is stored with a checkpoint. If that was wiped, nobody knows what the client wanted.
   if (!row) return true;
   const auto header = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(*row));
   if (header.enrich_mode == pb::EnrichMode::kDisabled || header.state == pb::EnrichState::kFailed) {
     return true;
   }
-  return header.state >= pb::EnrichState::kContextRetrieved &&
-         !TRY(graph::has_node(txn, store, shard, episode));
+  return header.state >= pb::EnrichState::kContextRetrieved && !TRY(graph::has_node({at}, episode));
 }
 
 int64_t reference_time_us(const pb::SessionMessage& turn) {
@@ -162,14 +161,14 @@ Result<std::vector<pb::SessionMessage>> turns_until(const graph::Store& store, u
     if (turns.empty() && seq != checkpoint.seq) return storage::Walk::kStop;
     if (seq != checkpoint.seq) {
       is_kept_back =
-          is_kept_from_models(txn, store, shard, *session, checkpoint.group_id, seq, turn);
+          is_kept_from_models({txn, store, shard}, *session, checkpoint.group_id, seq, turn);
       if (!is_kept_back) return storage::Walk::kStop;
       if (*is_kept_back) return storage::Walk::kContinue;
     }
     turns.push_back(std::move(turn));
     return turns.size() < count ? storage::Walk::kContinue : storage::Walk::kStop;
   };
-  TRY(graph::visit_newest_turns(txn, store, shard, *session, visit, checkpoint.seq));
+  TRY(graph::visit_newest_turns({txn, store, shard}, *session, visit, checkpoint.seq));
   TRY(std::move(is_kept_back));
   if (turns.empty()) return fail(stage_failed("the turn of the episode is gone"));
   return turns;

@@ -43,9 +43,9 @@ Result<pb::SessionMessage> read_turn(const graph::Store& store, uint32_t shard,
 // Whether a turn is left out of what models are shown beside the turn at hand. The client has kept
 // it from them or deleted its node, or it has failed: a model that refuses its words would refuse
 // the others with it.
-Result<bool> is_kept_from_models(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-                                 const graph::Uuid16& session, std::string_view group_id,
-                                 uint64_t seq, const pb::SessionMessage& turn);
+Result<bool> is_kept_from_models(const graph::ShardView& at, const graph::Uuid16& session,
+                                 std::string_view group_id, uint64_t seq,
+                                 const pb::SessionMessage& turn);
 
 // How prompts write a time: "Saturday 2024-02-10T09:30:00Z".
 std::string shown_time(int64_t us);

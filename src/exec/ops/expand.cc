@@ -72,10 +72,8 @@ Result<std::vector<Neighbor>> collect_neighbors(ExecContext& context, const Uuid
   const auto add = [&](auto expand, auto expand_pair, bool with_loops) -> Result<> {
     for (const std::optional<uint16_t> etype : etypes.filters()) {
       TRY(context.check_wanted());
-      const auto found =
-          TRY(other ? expand_pair(context.txn, context.store, context.shard, node, *other, etype,
-                                  context.stop)
-                    : expand(context.txn, context.store, context.shard, node, etype, context.stop));
+      const auto found = TRY(other ? expand_pair(context.at(), node, *other, etype, context.stop)
+                                   : expand(context.at(), node, etype, context.stop));
       for (const Neighbor& neighbor : found) {
         if (with_loops || neighbor.other != node) neighbors.push_back(neighbor);
       }

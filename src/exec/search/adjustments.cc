@@ -87,8 +87,7 @@ Result<> apply_premise_guard(SearchContext& context, std::span<RankedResult> res
     const NodeRef conflict = uuid ? TRY(context.view.load_node(*uuid)) : nullptr;
     if (!conflict) continue;
     ExecContext& view = context.view;
-    const auto disputed = TRY(
-        graph::disputed_facts(view.txn, view.store, view.shard, view.scope, conflict->record, now));
+    const auto disputed = TRY(graph::disputed_facts(view.at(), view.scope, conflict->record, now));
     if (!disputed.empty()) result.conflict_ref = *ref;
   }
   return {};

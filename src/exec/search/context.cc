@@ -53,7 +53,7 @@ Result<const NodeFields*> SearchContext::node(const Uuid16& uuid) {
   const NodeFields* node =
       TRY(look_up(*this, nodes_, uuid, [&]() -> Result<std::optional<NodeFields>> {
         if (auto cached = cache_ ? cache_->node(uuid) : std::nullopt) return cached;
-        const auto record = TRY(graph::get_node(view.txn, view.store, view.shard, uuid));
+        const auto record = TRY(graph::get_node(view.at(), uuid));
         if (!record) return std::nullopt;
         const NodeFields fields(*record);
         if (cache_) cache_->put(uuid, fields, moment_);
@@ -67,7 +67,7 @@ Result<const EdgeFields*> SearchContext::edge(const Uuid16& uuid) {
   const EdgeFields* edge =
       TRY(look_up(*this, edges_, uuid, [&]() -> Result<std::optional<EdgeFields>> {
         if (auto cached = cache_ ? cache_->edge(uuid) : std::nullopt) return cached;
-        const auto record = TRY(graph::get_edge(view.txn, view.store, view.shard, uuid));
+        const auto record = TRY(graph::get_edge(view.at(), uuid));
         if (!record) return std::nullopt;
         const EdgeFields fields(*record);
         if (cache_) cache_->put(uuid, fields, moment_);
@@ -82,7 +82,7 @@ Result<graph::Salience> SearchContext::salience(const Candidate& element) {
   const NodeFields* const as_node = is_edge ? nullptr : TRY(node(element.uuid));
   if (!as_edge && !as_node) return graph::Salience();
   const graph::GroupDigest& group = (as_edge ? as_edge->access : as_node->access).group;
-  const auto stats = TRY(graph::get_stats(view.txn, view.store, view.shard, group, element.uuid));
+  const auto stats = TRY(graph::get_stats(view.at(), group, element.uuid));
   return graph::salience_terms(stats.value_or(pb::Stats()), now_us() / 1000);
 }
 
@@ -101,12 +101,11 @@ Result<const Links*> SearchContext::links(const Uuid16& node) {
 Result<std::shared_ptr<const Links>> SearchContext::read_links(const Uuid16& node) {
   Links links;
   for (const bool is_outgoing : {true, false}) {
-    const auto neighbors =
-        TRY(is_outgoing ? graph::expand_out(view.txn, view.store, view.shard, node, {}, view.stop)
-                        : graph::expand_in(view.txn, view.store, view.shard, node, {}, view.stop));
+    const auto neighbors = TRY(is_outgoing ? graph::expand_out(view.at(), node, {}, view.stop)
+                                           : graph::expand_in(view.at(), node, {}, view.stop));
     links.reserve(links.size() + neighbors.size());
     for (const graph::Neighbor& neighbor : neighbors) {
-      const auto record = TRY(graph::get_edge(view.txn, view.store, view.shard, neighbor.edge));
+      const auto record = TRY(graph::get_edge(view.at(), neighbor.edge));
       if (!record) continue;
       links.push_back({neighbor.other, neighbor.edge, is_outgoing, EdgeFields(*record)});
     }

@@ -219,8 +219,8 @@ Result<Leg> pas_leg(SearchContext& context, const pb::Retriever& retriever,
   Leg leg{"pas", {}};
   if (!request.session) return leg;
   ExecContext& view = context.view;
-  const auto manifest = TRY(graph::get_context_manifest(view.txn, view.store, view.shard,
-                                                        request.group_id, *request.session));
+  const auto manifest =
+      TRY(graph::get_context_manifest(view.at(), request.group_id, *request.session));
   if (!manifest) return leg;
 
   std::vector<Uuid16> answers;
@@ -230,8 +230,7 @@ Result<Leg> pas_leg(SearchContext& context, const pb::Retriever& retriever,
   const std::unordered_set<Uuid16> known(answers.begin(), answers.end());
   std::unordered_map<Uuid16, uint64_t> totals;
   for (const Uuid16& answer : answers) {
-    for (const auto& [target, count] :
-         TRY(graph::p_trans_m_targets(view.txn, view.store, view.shard, answer))) {
+    for (const auto& [target, count] : TRY(graph::p_trans_m_targets(view.at(), answer))) {
       if (!known.contains(target)) totals[target] += count;
     }
   }

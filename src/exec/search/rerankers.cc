@@ -312,8 +312,8 @@ Result<std::unordered_map<Uuid16, Vector>> component_vectors(SearchContext& cont
 Result<Ranking> by_learned_weights(SearchContext& context, std::string_view group_id,
                                    std::span<const Leg> legs) {
   if (group_id.empty()) return Ranking{rrf(legs, context.explain)};
-  const auto weights = TRY(graph::fusion::get_fusion_weights(context.view.txn, context.view.store,
-                                                             context.view.shard, group_id));
+  const auto weights = TRY(graph::fusion::get_fusion_weights(
+      {context.view.txn, context.view.store, context.view.shard}, group_id));
   warn_unfused_leg_labels(legs);
   const std::vector<Candidate> pool = union_pool(legs);
   const auto vectors = TRY(component_vectors(context, legs, pool));

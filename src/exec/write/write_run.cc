@@ -62,7 +62,7 @@ Result<NodeRef> WriteRun::node_before(const Uuid16& node) {
   TRY(context_.check_wanted());
   TRY(must_be_untouched_outside(node));
   if (const auto* staged = context_.overlay.node(node)) return staged->record;
-  auto record = TRY(graph::get_node(context_.txn, context_.store, context_.shard, node));
+  auto record = TRY(graph::get_node(context_.at(), node));
   if (!record) return nullptr;
   TRY(may_change(record->acl_tag, record->group_id));
   return std::make_shared<const Node>(node, *std::move(record));
@@ -72,7 +72,7 @@ Result<EdgeRef> WriteRun::edge_before(const Uuid16& edge) {
   TRY(context_.check_wanted());
   TRY(must_be_untouched_outside(edge));
   if (const auto* staged = context_.overlay.edge(edge)) return staged->record;
-  auto record = TRY(graph::get_edge(context_.txn, context_.store, context_.shard, edge));
+  auto record = TRY(graph::get_edge(context_.at(), edge));
   if (!record) return nullptr;
   TRY(may_change(record->acl_tag, record->group_id));
   return std::make_shared<const Edge>(edge, *std::move(record));
@@ -104,7 +104,7 @@ Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
   const Uuid16 uuid = TRY(bytes_to_uuid(record.uuid));
   const NodeRef before = TRY(node_before(uuid));
   if (!before && context_.scope.listed_tags()) {
-    TRY(may_share_uuid(TRY(graph::get_edge(context_.txn, context_.store, context_.shard, uuid))));
+    TRY(may_share_uuid(TRY(graph::get_edge(context_.at(), uuid))));
   }
   record.acl_tag = TRY(tag_after(before ? &before->record : nullptr, record));
   auto node = std::make_shared<const Node>(uuid, std::move(record));
@@ -130,7 +130,7 @@ Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
   const Uuid16 uuid = TRY(bytes_to_uuid(record.edge_uuid));
   const EdgeRef before = TRY(edge_before(uuid));
   if (!before && context_.scope.listed_tags()) {
-    TRY(may_share_uuid(TRY(graph::get_node(context_.txn, context_.store, context_.shard, uuid))));
+    TRY(may_share_uuid(TRY(graph::get_node(context_.at(), uuid))));
   }
   record.acl_tag = TRY(tag_after(before ? &before->record : nullptr, record));
   for (const Bytes* end : {&record.src, &record.dst}) {
@@ -183,8 +183,8 @@ Result<std::vector<Uuid16>> WriteRun::stored_edges_of(const Uuid16& node) {
   if (outside_ && !outside_->edges_at(node).empty()) return fail(changed_outside());
   std::vector<Uuid16> edges;
   for (const auto expand : {&graph::expand_out, &graph::expand_in}) {
-    for (const graph::Neighbor& neighbor : TRY(expand(context_.txn, context_.store, context_.shard,
-                                                      node, std::nullopt, context_.stop))) {
+    for (const graph::Neighbor& neighbor :
+         TRY(expand(context_.at(), node, std::nullopt, context_.stop))) {
       if (!context_.overlay.edge(neighbor.edge)) edges.push_back(neighbor.edge);
     }
   }
@@ -257,7 +257,7 @@ Result<> WriteRun::flush(ExecOutcome& answer) {
 Result<std::optional<pb::DedupEntry>> WriteRun::find_reply(rivize::Txn& txn,
                                                            ByteView request_id) const {
   if (target_.request.id.empty()) return std::nullopt;
-  auto reply = TRY(graph::dedup::find(txn, context_.store, context_.shard, request_id,
+  auto reply = TRY(graph::dedup::find({txn, context_.store, context_.shard}, request_id,
                                       Clock::system().now_us()));
   if (reply && reply->request && reply->request->digest != target_.request.digest) {
     return fail(Error(
@@ -380,7 +380,7 @@ Result<> WriteRun::end_enrichment(const Overlay& staged, pb::EffectsBatch& batch
   rivize::Txn now = context_.store.begin();
   for (const auto& [node, state] : staged.touched_nodes()) {
     if (state.record) continue;
-    auto end = TRY(graph::end_enrichment_of_deleted(now, context_.store, context_.shard, node));
+    auto end = TRY(graph::end_enrichment_of_deleted({now, context_.store, context_.shard}, node));
     if (end) batch.effects.push_back(*std::move(end));
   }
   return {};

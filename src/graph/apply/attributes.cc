@@ -20,7 +20,7 @@ using storage::Value;
 
 template <typename Change>
 Result<bool> change_node(ApplyContext& ctx, const Uuid16& uuid, Change change) {
-  std::optional<pb::NodeRecord> node = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, uuid));
+  std::optional<pb::NodeRecord> node = TRY(stored_node(ctx, uuid));
   if (!node) return false;
   change(node->attributes);
   TRY(ctx.txn.put(ctx.store[Cf::kGNode], keys::node_key(ctx.shard, uuid),
@@ -30,7 +30,7 @@ Result<bool> change_node(ApplyContext& ctx, const Uuid16& uuid, Change change) {
 
 template <typename Change>
 Result<bool> change_edge(ApplyContext& ctx, const Uuid16& uuid, Change change) {
-  std::optional<pb::EdgeRecord> edge = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, uuid));
+  std::optional<pb::EdgeRecord> edge = TRY(stored_edge(ctx, uuid));
   if (!edge) return false;
   change(edge->attributes);
   TRY(ctx.txn.put(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, uuid),

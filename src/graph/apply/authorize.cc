@@ -9,7 +9,7 @@ namespace {
 
 template <typename TagProjection>
 Result<bool> authorize_record(const ApplyContext& ctx, Cf family, const Uuid16& uuid) {
-  const auto row = TRY(ctx.txn.find(ctx.store[family], keys::uuid_key(ctx.shard, uuid)));
+  const auto row = TRY(ctx.find(family, keys::uuid_key(ctx.shard, uuid)));
   if (!row) return false;
   TRY(authorize(ctx, TRY(stored_acl_tag(TRY(wire::decode<TagProjection>(*row)).acl_tag))));
   return true;

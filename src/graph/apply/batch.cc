@@ -17,38 +17,30 @@ bool has_receipt(const pb::EffectsBatch& batch) {
 }
 
 // Everything but the marker, in the caller's transaction.
-Result<ApplyReply> apply_in(rivize::Txn& txn, const Store& store, uint32_t shard, uint64_t index,
-                            const pb::EffectsBatch& batch, Purpose purpose, uint64_t max_writes) {
-  if (batch.shard_id != shard) return fail(shard_mismatch(shard, batch.shard_id));
+Result<ApplyReply> apply_in(const ShardView& at, uint64_t index, const pb::EffectsBatch& batch,
+                            Purpose purpose, uint64_t max_writes) {
+  if (batch.shard_id != at.shard) return fail(shard_mismatch(at.shard, batch.shard_id));
   if (batch.write_origin != pb::WriteOrigin::kNormal) {
-    TRY(check_pack_batch(txn, store, shard, batch));
+    TRY(check_pack_batch(at, batch));
   }
   if (has_receipt(batch)) {
-    if (const auto reply = TRY(read_pack_cleanup_receipt(txn, store, shard, batch))) return *reply;
+    if (const auto reply = TRY(read_pack_cleanup_receipt(at, batch))) return *reply;
   }
   if (!batch.request_id.empty()) {
-    if (const auto reply =
-            TRY(dedup::check(txn, store, shard, batch.request_id, batch.created_at_us))) {
+    if (const auto reply = TRY(dedup::check(at, batch.request_id, batch.created_at_us))) {
       return *reply;
     }
   }
-  ApplyContext ctx{.txn = txn,
-                   .store = store,
-                   .shard = shard,
-                   .write_origin = batch.write_origin,
-                   .log_index = index,
-                   .purpose = purpose,
-                   .max_writes = max_writes};
+  ApplyContext ctx{at, batch.write_origin, index, purpose, max_writes};
   for (const pb::Effect& effect : batch.effects) {
     TRY(apply_op(ctx, effect, 0));
     TRY(check_writes(ctx));
   }
 
   const ApplyReply reply{index, static_cast<uint32_t>(batch.effects.size())};
-  if (has_receipt(batch)) TRY(record_pack_cleanup_receipt(txn, store, shard, batch, reply));
+  if (has_receipt(batch)) TRY(record_pack_cleanup_receipt(at, batch, reply));
   if (!batch.request_id.empty()) {
-    TRY(dedup::record(txn, store, shard, batch.request_id, reply, batch.created_at_us,
-                      batch.request));
+    TRY(dedup::record(at, batch.request_id, reply, batch.created_at_us, batch.request));
   }
   return reply;
 }
@@ -77,8 +69,8 @@ Result<ApplyReply> StateMachine::apply_committed(const Store& store, uint32_t sh
   // as when a search counts its hits, and a failed commit would stop the shard.
   rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
   const ApplyReply reply =
-      TRY(apply_in(txn, store, shard, marker.index, batch, Purpose::kCommit, kMaxWrites));
-  TRY(write_applied_marker(txn, store, shard, marker));
+      TRY(apply_in({txn, store, shard}, marker.index, batch, Purpose::kCommit, kMaxWrites));
+  TRY(write_applied_marker({txn, store, shard}, marker));
   TRY(feed_.commit(txn, store, marker.index));
   return reply;
 }
@@ -88,7 +80,7 @@ Result<> StateMachine::preflight(const Store& store, uint32_t shard, const pb::E
   TRY(check_origin(batch, origin));
   const auto run = [&](Purpose purpose, uint64_t max_writes) -> Result<> {
     rivize::Txn txn = store.begin(rivize::IsolationLevel::kRepeatableRead);
-    TRY(apply_in(txn, store, shard, 0, batch, purpose, max_writes));
+    TRY(apply_in({txn, store, shard}, 0, batch, purpose, max_writes));
     return {};
   };
   const auto is_too_large = [](const Result<>& tried) {

@@ -78,9 +78,8 @@ Result<storage::EdgeEnds> stored_edge_ends(const pb::EdgeRecord& edge) {
                            TRY(stored_uuid(edge.dst))};
 }
 
-Result<std::optional<pb::NodeRecord>> stored_node(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, const Uuid16& node) {
-  const auto row = TRY(txn.find(store[Cf::kGNode], keys::node_key(shard, node)));
+Result<std::optional<pb::NodeRecord>> stored_node(const ShardView& at, const Uuid16& node) {
+  const auto row = TRY(at.find(Cf::kGNode, keys::node_key(at.shard, node)));
   if (!row) return std::nullopt;
   if (row->size() > kMaxRecordSize) {
     return fail(malformed("stored node exceeds maximum encoded size"));
@@ -92,9 +91,8 @@ Result<std::optional<pb::NodeRecord>> stored_node(rivize::Txn& txn, const Store&
   return record;
 }
 
-Result<std::optional<pb::EdgeRecord>> stored_edge(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, const Uuid16& edge) {
-  const auto row = TRY(txn.find(store[Cf::kGEdge], keys::edge_key(shard, edge)));
+Result<std::optional<pb::EdgeRecord>> stored_edge(const ShardView& at, const Uuid16& edge) {
+  const auto row = TRY(at.find(Cf::kGEdge, keys::edge_key(at.shard, edge)));
   if (!row) return std::nullopt;
   if (row->size() > kMaxRecordSize) {
     return fail(malformed("stored edge exceeds maximum encoded size"));

@@ -28,10 +28,8 @@ Result<Uuid16> stored_uuid(ByteView bytes);
 Result<AclTag> stored_acl_tag(ByteView bytes);
 
 // Records whose fields have all been checked.
-Result<std::optional<pb::NodeRecord>> stored_node(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, const Uuid16& node);
-Result<std::optional<pb::EdgeRecord>> stored_edge(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, const Uuid16& edge);
+Result<std::optional<pb::NodeRecord>> stored_node(const ShardView& at, const Uuid16& node);
+Result<std::optional<pb::EdgeRecord>> stored_edge(const ShardView& at, const Uuid16& edge);
 
 // The ends of a stored edge.
 Result<storage::EdgeEnds> stored_edge_ends(const pb::EdgeRecord& edge);

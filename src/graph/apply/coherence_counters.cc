@@ -61,7 +61,7 @@ Result<uint64_t> count_newly_connected(ApplyContext& ctx, const pb::EdgeRecord& 
 
 Result<> coherence_on_node_create(ApplyContext& ctx, const pb::NodeRecord& node) {
   if (node.group_id.empty()) return {};
-  auto counters = TRY(get_coherence_counters(ctx.txn, ctx.store, ctx.shard, node.group_id));
+  auto counters = TRY(get_coherence_counters(ctx, node.group_id));
   ++counters.node_count;
   ++counters.orphan_count;
   if (node.attributes.get("disputed_facts")) ++counters.contradiction_count;
@@ -73,7 +73,7 @@ Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge,
   if (edge.group_id.empty()) return {};
   const bool is_refinement = edge.etype == etypes::kRefines;
   const uint64_t connected = is_refinement ? 0 : TRY(count_newly_connected(ctx, edge, side));
-  auto counters = TRY(get_coherence_counters(ctx.txn, ctx.store, ctx.shard, edge.group_id));
+  auto counters = TRY(get_coherence_counters(ctx, edge.group_id));
   if (is_refinement) ++counters.duplication_count;
   counters.orphan_count -= std::min(counters.orphan_count, connected);
   if (edge.attributes.get("conflict_ref")) ++counters.contradiction_count;

@@ -23,11 +23,7 @@ inline constexpr uint64_t kMaxWrites = uint64_t{160} << 20;
 // waits until the commit.
 enum class Purpose : uint8_t { kCommit, kTrial, kEstimate };
 
-struct ApplyContext {
-  rivize::Txn& txn;
-  const Store& store;
-  const uint32_t shard;
-
+struct ApplyContext : ShardView {
   const pb::WriteOrigin write_origin;
   const uint64_t log_index;  // of the batch; keys of `v_log` begin with it
 

@@ -28,7 +28,7 @@ Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect) {
 
 Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge) {
   TRY(authorize_node(ctx, edge));
-  const auto stored = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, edge));
+  const auto stored = TRY(stored_edge(ctx, edge));
   if (!stored) return {};
 
   const pb::EdgeRecord& record = *stored;
@@ -53,7 +53,7 @@ Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge) {
 Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   const Uuid16 node = TRY(checked_uuid(effect.uuid));
   TRY(authorize_edge(ctx, node));
-  const auto stored = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, node));
+  const auto stored = TRY(stored_node(ctx, node));
   if (!stored) return {};
 
   const pb::NodeRecord& record = *stored;

@@ -83,7 +83,7 @@ Result<bool> is_indexed(ApplyContext& ctx, const Uuid16& element, ElementRef ver
   const std::optional<uint8_t> field = fields::field_of(version);
   if (!field) return false;
   const Key key = keys::stat_doclen_key(ctx.shard, *field, element);
-  return TRY(ctx.txn.find(ctx.store[Cf::kTStat], key)).has_value();
+  return TRY(ctx.find(Cf::kTStat, key)).has_value();
 }
 
 // Adds the most that it can write to change the index rows of a document's words: one row for each,
@@ -140,7 +140,7 @@ Result<> maintain_element_postings(ApplyContext& ctx, const Uuid16& element, Ele
     if (is_superseded_node(before) && is_superseded_node(after)) return {};
     before = {};
   }
-  return maintain_postings(ctx.txn, ctx.store, ctx.shard, element, before, after);
+  return maintain_postings(ctx, element, before, after);
 }
 
 Result<> maintain_lists(ApplyContext& ctx, const Uuid16& uuid, const pb::NodeRecord& before,

@@ -50,7 +50,7 @@ Result<> apply_op(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth) {
     case Op::kMirror:
       return apply_mirror(ctx, *op.mirror(), depth);
     case Op::kPurgeDedup:
-      return dedup::purge(ctx.txn, ctx.store, ctx.shard, op.purge_dedup()->request_ids);
+      return dedup::purge(ctx, op.purge_dedup()->request_ids);
     case Op::kDeleteVector:
       return delete_vector(ctx, *op.delete_vector());
     case Op::kPutEnrichment:

@@ -65,8 +65,7 @@ Result<> put_node(ApplyContext& ctx, const pb::NodeRecord& node) {
   const Uuid16 uuid = TRY(checked_uuid(node.uuid));
   const AclTag tag = TRY(checked_acl_tag(node.acl_tag));
   const Bytes encoded = TRY(encode_checked_node(node));
-  const std::optional<pb::NodeRecord> stored =
-      TRY(stored_node(ctx.txn, ctx.store, ctx.shard, uuid));
+  const std::optional<pb::NodeRecord> stored = TRY(stored_node(ctx, uuid));
   const pb::NodeRecord absent;
   const pb::NodeRecord& before = stored ? *stored : absent;
   TRY(authorize(ctx, tag));
@@ -99,8 +98,7 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
                          TRY(checked_uuid(edge.dst))}};
   const AclTag tag = TRY(checked_acl_tag(edge.acl_tag));
   const Bytes encoded = TRY(encode_checked_edge(edge));
-  const std::optional<pb::EdgeRecord> stored =
-      TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, uuid));
+  const std::optional<pb::EdgeRecord> stored = TRY(stored_edge(ctx, uuid));
   const pb::EdgeRecord absent;
   const pb::EdgeRecord& before = stored ? *stored : absent;
 

@@ -163,7 +163,7 @@ TEST_F(Elements, AnEdgeHasTheRowsThatReadersExpect) {
   for (const auto& [edge, side, roles] : cases) {
     ASSERT_OK(put(edge, side));
     rivize::Txn txn = expected->begin();
-    ASSERT_OK(put_edge_rows(txn, *expected, kShard, edge, roles));
+    ASSERT_OK(put_edge_rows({txn, *expected, kShard}, edge, roles));
     ASSERT_OK(txn.commit());
     EXPECT_EQ(edge_rows(*store), edge_rows(*expected));
   }
@@ -257,7 +257,7 @@ TEST_F(Elements, CreatingThemCountsForTheCoherenceOfTheGroup) {
   };
   const auto counters = [&] {
     rivize::Txn txn = store->begin();
-    return must(get_coherence_counters(txn, *store, kShard, "g"));
+    return must(get_coherence_counters({txn, *store, kShard}, "g"));
   };
   for (int round = 0; round < 2; ++round) {
     ASSERT_OK(put(with(entity(kAda), "confidence", Value(0.5))));

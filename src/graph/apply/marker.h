@@ -22,8 +22,7 @@ struct AppliedMarker {
   std::optional<Bytes> membership = {};  // who belongs to the group; absent leaves the stored one
 };
 
-Result<> write_applied_marker(rivize::Txn& txn, const Store& store, uint32_t shard,
-                              const AppliedMarker& marker);
+Result<> write_applied_marker(const ShardView& at, const AppliedMarker& marker);
 
 // The marker alone, in a transaction of its own.
 Result<> advance_applied_marker(const Store& store, uint32_t shard, const AppliedMarker& marker);

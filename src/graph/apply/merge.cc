@@ -68,8 +68,7 @@ Result<> Merge::add_loser(const Uuid16& loser) {
 }
 
 Result<> Merge::check_participants() {
-  std::optional<pb::NodeRecord> winner =
-      TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, winner_));
+  std::optional<pb::NodeRecord> winner = TRY(stored_node(ctx_, winner_));
   if (!winner) {
     return refuse(winner_, "the winner uuid names no node on this shard",
                   "MergeEntities: winner uuid names no node on this shard");
@@ -85,8 +84,7 @@ Result<> Merge::check_participants() {
   winner_record_ = *std::move(winner);
 
   for (auto loser = losers_.begin(); loser != losers_.end();) {
-    const std::optional<pb::NodeRecord> record =
-        TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, *loser));
+    const std::optional<pb::NodeRecord> record = TRY(stored_node(ctx_, *loser));
     if (!record) {
       return refuse(*loser, "this loser uuid names no node on this shard",
                     "MergeEntities: a loser uuid names no node on this shard");
@@ -105,7 +103,7 @@ Result<> Merge::apply() {
   std::set<std::string> aliases = aliases_of(winner_record_);
   for (const Uuid16& loser : losers_) {
     TRY(move_edges(loser));
-    pb::NodeRecord record = TRY(stored_node(ctx_.txn, ctx_.store, ctx_.shard, loser)).value();
+    pb::NodeRecord record = TRY(stored_node(ctx_, loser)).value();
     aliases.merge(aliases_of(record));
     if (!record.name.empty()) aliases.insert(record.name);
     TRY(supersede(loser, std::move(record)));
@@ -124,7 +122,7 @@ Result<> Merge::move_edges(const Uuid16& loser) {
 }
 
 Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
-  const auto record = TRY(stored_edge(ctx_.txn, ctx_.store, ctx_.shard, edge));
+  const auto record = TRY(stored_edge(ctx_, edge));
   if (!record) return {};
   const storage::EdgeEnds before = TRY(stored_edge_ends(*record));
   storage::EdgeEnds after = before;

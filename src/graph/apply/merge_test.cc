@@ -107,7 +107,7 @@ TEST_F(Merging, StopsAtTheEdgeThatWouldWriteTooMuch) {
   EXPECT_EQ(error_text(merge_entities(batch.ctx, *merge().op.merge_entities())),
             too_large_write().message());
   const auto target = [&](const Uuid16& uuid) {
-    return must(get_edge(batch.txn, *store, kShard, uuid))->dst;
+    return must(get_edge({batch.txn, *store, kShard}, uuid))->dst;
   };
   EXPECT_EQ(target(first), kWinner.to_bytes());
   EXPECT_EQ(target(second), kLoser.to_bytes());

@@ -63,8 +63,7 @@ struct StoredCheckpoint {
 
 Result<std::optional<StoredCheckpoint>> stored_checkpoint(ApplyContext& ctx,
                                                           const Uuid16& episode) {
-  const auto row =
-      TRY(ctx.txn.find(ctx.store[Cf::kEnrichment], keys::enrichment_key(ctx.shard, episode)));
+  const auto row = TRY(ctx.find(Cf::kEnrichment, keys::enrichment_key(ctx.shard, episode)));
   if (!row) return std::nullopt;
   const auto header = wire::decode<pb::EnrichCheckpointHeaderProjection>(*row);
   if (!header) {
@@ -193,7 +192,7 @@ Result<> put_enrichment(ApplyContext& ctx, const pb::PutEnrichment& effect) {
     TRY(ctx.txn.remove(ctx.store[Cf::kEnrichPending], stored->pending_key));
   }
   TRY(put_record(ctx, Cf::kEnrichment, keys::enrichment_key(ctx.shard, episode), *checkpoint));
-  return maintain_pending_in_txn(ctx.txn, ctx.store, ctx.shard, episode, *checkpoint);
+  return maintain_pending_in_txn(ctx, episode, *checkpoint);
 }
 
 }  // namespace kelbrant::graph

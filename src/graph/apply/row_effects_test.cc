@@ -168,7 +168,7 @@ TEST_F(RowEffects, DreamsChangeOneAttributeOfARecord) {
   ASSERT_OK(degrade(false, 3, false));
   ASSERT_OK(degrade(true, 1, false));
   txn = store->begin();
-  EXPECT_EQ(*must(get_node(txn, *store, kShard, kAda))
+  EXPECT_EQ(*must(get_node({txn, *store, kShard}, kAda))
                  ->attributes.at("degradation_tier")
                  .kind.int_value(),
             3);
@@ -186,7 +186,7 @@ TEST_F(RowEffects, DreamsChangeOneAttributeOfARecord) {
   EXPECT_EQ(live_rows(*store), rows);
   ASSERT_OK(weigh(fact, 0.5));
   txn = store->begin();
-  const pb::EdgeRecord stored = must(get_edge(txn, *store, kShard, fact)).value();
+  const pb::EdgeRecord stored = must(get_edge({txn, *store, kShard}, fact)).value();
   EXPECT_EQ(hebbian_weight_of(stored.attributes), 0.5);
   EXPECT_EQ(hebbian_weight_of({}), 0);
 }

@@ -41,7 +41,7 @@ Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid
 
 Result<> wipe_edge(ApplyContext& ctx, const Uuid16& edge) {
   TRY(delete_edge_by_uuid(ctx, edge));
-  return delete_docid(ctx.txn, ctx.store, ctx.shard, edge);
+  return delete_docid(ctx, edge);
 }
 
 Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
@@ -50,7 +50,7 @@ Result<> wipe_node(ApplyContext& ctx, const Uuid16& node) {
   TRY(storage::scan_prefix(ctx.txn, ctx.store[Cf::kOrdTree], places, [&](ByteView key, ByteView) {
     return remove_row(ctx, Cf::kOrdTree, key);
   }));
-  return delete_docid(ctx.txn, ctx.store, ctx.shard, node);
+  return delete_docid(ctx, node);
 }
 
 // Leaves the session's turns, as there may be very many.
@@ -58,7 +58,7 @@ Result<> wipe_checkpoint(ApplyContext& ctx, const Uuid16& episode) {
   TRY(forget_replies(ctx, "en", episode));  // stages
   TRY(forget_replies(ctx, "rp", episode));  // replays
   const Key key = keys::enrichment_key(ctx.shard, episode);
-  const auto row = TRY(ctx.txn.find(ctx.store[Cf::kEnrichment], key));
+  const auto row = TRY(ctx.find(Cf::kEnrichment, key));
   if (!row) return {};
   // A checkpoint that does not decode is deleted, too.
   if (const auto header = wire::decode<pb::EnrichCheckpointHeaderProjection>(*row)) {
@@ -72,10 +72,10 @@ Result<> wipe_checkpoint(ApplyContext& ctx, const Uuid16& episode) {
 // Takes an element out of the full-text index, with its part of the totals.
 Result<> wipe_postings(ApplyContext& ctx, const Uuid16& element) {
   TRY(authorize_element(ctx, element));
-  if (const auto node = TRY(stored_node(ctx.txn, ctx.store, ctx.shard, element))) {
+  if (const auto node = TRY(stored_node(ctx, element))) {
     TRY(maintain_element_postings(ctx, element, &*node, {}));
   }
-  if (const auto edge = TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, element))) {
+  if (const auto edge = TRY(stored_edge(ctx, element))) {
     TRY(maintain_element_postings(ctx, element, &*edge, {}));
   }
   return {};
@@ -84,7 +84,7 @@ Result<> wipe_postings(ApplyContext& ctx, const Uuid16& element) {
 Result<> wipe_pack_row(ApplyContext& ctx, const Key& key) {
   if (const auto listed = keys::parse_pack_record_key(key)) {
     TRY(authorize(ctx, {AclTag::Kind::kPackScope, listed->scope}));
-    if (!TRY(ctx.txn.find(ctx.store[Cf::kPackIndex], key))) return {};
+    if (!TRY(ctx.find(Cf::kPackIndex, key))) return {};
     return delete_pack_record(ctx, *listed);
   }
   const Key markers = Key::of(ctx.shard, keys::tag::Pack::kForkMarker);
@@ -124,7 +124,7 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
       return wipe_postings(ctx, *keys::trailing_uuid(key));
     case Cf::kDDocid:
       if (const auto element = keys::docid_uuid_from_key(key)) {
-        return delete_docid(ctx.txn, ctx.store, ctx.shard, *element);
+        return delete_docid(ctx, *element);
       }
       break;
 

@@ -187,7 +187,7 @@ Result<MemoryCounts> count_memory(const Store& store, uint32_t shard) {
   };
   rivize::Txn txn = store.begin();
   TRY(storage::scan_prefix(txn, store[Cf::kEnrichment], keys::enrichment_prefix(shard), count));
-  counts.facts = TRY(read_corpus(txn, store, shard, fields::kEdgeNameAndFact)).doc_count;
+  counts.facts = TRY(read_corpus({txn, store, shard}, fields::kEdgeNameAndFact)).doc_count;
   return counts;
 }
 

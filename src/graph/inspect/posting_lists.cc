@@ -20,40 +20,38 @@ Result<uint64_t> number_in(std::optional<ByteView> row, std::string_view what) {
   return number->value;
 }
 
-Result<PostingListRow::Posting> read_posting(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                             uint8_t field, const Uuid16& element, ByteView value) {
+Result<PostingListRow::Posting> read_posting(const ShardView& at, uint8_t field,
+                                             const Uuid16& element, ByteView value) {
   PostingListRow::Posting posting{.element = element};
   posting.term_frequency = static_cast<uint32_t>(TRY(number_in(value, "t_post term-freq varint")));
-  const auto length =
-      TRY(txn.find(store[Cf::kTStat], keys::stat_doclen_key(shard, field, element)));
+  const auto length = TRY(at.find(Cf::kTStat, keys::stat_doclen_key(at.shard, field, element)));
   posting.doc_length = static_cast<uint32_t>(TRY(number_in(length, "t_stat doclen varint")));
-  posting.docid = TRY(read_docid(txn, store, shard, element));
+  posting.docid = TRY(read_docid(at, element));
   return posting;
 }
 
-Result<PostingListRow> read_list(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                 uint8_t field, const std::string& term) {
+Result<PostingListRow> read_list(const ShardView& at, uint8_t field, const std::string& term) {
   PostingListRow list{.term = term, .field_name = fields::kNames[field], .field_id = field};
-  const auto frequency = TRY(txn.find(store[Cf::kTStat], keys::stat_df_key(shard, field, term)));
+  const auto frequency = TRY(at.find(Cf::kTStat, keys::stat_df_key(at.shard, field, term)));
   list.doc_frequency = TRY(number_in(frequency, "t_stat df varint"));
 
-  list.corpus = TRY(read_corpus(txn, store, shard, field));
+  list.corpus = TRY(read_corpus(at, field));
 
   const auto add = [&](ByteView key, ByteView value) -> Result<> {
     if (const std::optional<Uuid16> element = keys::trailing_uuid(key)) {
-      list.postings.push_back(TRY(read_posting(txn, store, shard, field, *element, value)));
+      list.postings.push_back(TRY(read_posting(at, field, *element, value)));
     }
     return {};
   };
-  TRY(storage::scan_prefix(txn, store[Cf::kTPost], keys::post_prefix(shard, field, term), add));
+  TRY(storage::scan_prefix(at.txn, at.store[Cf::kTPost], keys::post_prefix(at.shard, field, term),
+                           add));
   return list;
 }
 
 }  // namespace
 
-Result<values::Corpus> read_corpus(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                   uint8_t field) {
-  const auto totals = TRY(txn.find(store[Cf::kTStat], keys::stat_corpus_key(shard, field)));
+Result<values::Corpus> read_corpus(const ShardView& at, uint8_t field) {
+  const auto totals = TRY(at.find(Cf::kTStat, keys::stat_corpus_key(at.shard, field)));
   const auto corpus = totals ? values::decode_corpus(*totals) : values::Corpus();
   if (!corpus) return fail(malformed("t_stat corpus"));
   return *corpus;
@@ -69,7 +67,7 @@ Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::s
   for (const std::string& term : lists.terms) {
     for (uint8_t field = 0; field < fields::kNames.size(); ++field) {
       if (!field_name.empty() && field_name != fields::kNames[field]) continue;
-      PostingListRow row = TRY(read_list(txn, store, shard, field, term));
+      PostingListRow row = TRY(read_list({txn, store, shard}, field, term));
       if (row.doc_frequency != 0 || !row.postings.empty()) lists.rows.push_back(std::move(row));
     }
   }

@@ -44,8 +44,7 @@ struct PostingLists {
 };
 
 // How many documents the index of a field has, and how long they are.
-Result<storage::values::Corpus> read_corpus(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                            uint8_t field);
+Result<storage::values::Corpus> read_corpus(const ShardView& at, uint8_t field);
 
 // From one view. An empty `field_name` stands for all fields.
 Result<PostingLists> inspect_postings(const Store& store, uint32_t shard, std::string_view text,

@@ -14,13 +14,12 @@ namespace kelbrant::graph {
 namespace {
 
 // The group of an element, if the shard holds it.
-Result<std::optional<GroupDigest>> group_of(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                            const Uuid16& element) {
-  const Key key = keys::uuid_key(shard, element);
-  if (const auto node = TRY(txn.find(store[Cf::kGNode], key))) {
+Result<std::optional<GroupDigest>> group_of(const ShardView& at, const Uuid16& element) {
+  const Key key = keys::uuid_key(at.shard, element);
+  if (const auto node = TRY(at.find(Cf::kGNode, key))) {
     return storage::group_digest(TRY(wire::decode<pb::NodeAccessProjection>(*node)).group_id);
   }
-  if (const auto edge = TRY(txn.find(store[Cf::kGEdge], key))) {
+  if (const auto edge = TRY(at.find(Cf::kGEdge, key))) {
     return storage::group_digest(TRY(wire::decode<pb::EdgeAccessProjection>(*edge)).group_id);
   }
   return std::nullopt;
@@ -37,7 +36,7 @@ Result<uint64_t> update_stats(const Store& store, uint32_t shard,
     uint64_t written = 0;
     for (const Record& record : records) {
       const auto group =
-          known_group ? known_group : TRY(group_of(txn, store, shard, record.element));
+          known_group ? known_group : TRY(group_of({txn, store, shard}, record.element));
       if (!group) continue;
       const Key key = keys::stats_key(shard, *group, record.element);
       auto stats = TRY(get_record<pb::Stats>(txn, store[Cf::kStats], key)).value_or(pb::Stats());
@@ -57,9 +56,10 @@ bool ranks_before(const ElementAccess& a, const ElementAccess& b) {
 
 }  // namespace
 
-Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                           const GroupDigest& group, const Uuid16& element) {
-  return get_record<pb::Stats>(txn, store[Cf::kStats], keys::stats_key(shard, group, element));
+Result<std::optional<pb::Stats>> get_stats(const ShardView& at, const GroupDigest& group,
+                                           const Uuid16& element) {
+  return get_record<pb::Stats>(at.txn, at.store[Cf::kStats],
+                               keys::stats_key(at.shard, group, element));
 }
 
 Salience salience_terms(const pb::Stats& stats, int64_t now_ms) {
@@ -96,20 +96,20 @@ Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
   return update_stats(store, shard, {}, records, add);
 }
 
-Result<> visit_accesses(rivize::Txn& txn, const Store& store, uint32_t shard,
-                        std::span<const GroupDigest> groups,
+Result<> visit_accesses(const ShardView& at, std::span<const GroupDigest> groups,
                         FunctionRef<Result<>(const ElementAccess&)> visit) {
   const auto visit_below = [&](const Key& prefix) {
     return storage::scan_prefix(
-        txn, store[Cf::kStats], prefix, [&](ByteView key, ByteView row) -> Result<> {
+        at.txn, at.store[Cf::kStats], prefix, [&](ByteView key, ByteView row) -> Result<> {
           const auto element = keys::trailing_uuid(key);
           if (!element) return fail(malformed("key shorter than a uuid"));
           const auto stats = TRY(wire::decode<pb::Stats>(row));
           return visit({*element, stats.access_count, stats.last_access_ms});
         });
   };
-  if (groups.empty()) return visit_below(keys::shard_prefix(shard));
-  for (const GroupDigest& group : groups) TRY(visit_below(keys::stats_group_prefix(shard, group)));
+  if (groups.empty()) return visit_below(keys::shard_prefix(at.shard));
+  for (const GroupDigest& group : groups)
+    TRY(visit_below(keys::stats_group_prefix(at.shard, group)));
   return {};
 }
 
@@ -117,7 +117,7 @@ Result<std::vector<ElementAccess>> top_access(const Store& store, uint32_t shard
   // A heap of the best so far, with the worst of them on top.
   std::vector<ElementAccess> top;
   rivize::Txn txn = store.begin();
-  TRY(visit_accesses(txn, store, shard, {}, [&](const ElementAccess& access) -> Result<> {
+  TRY(visit_accesses({txn, store, shard}, {}, [&](const ElementAccess& access) -> Result<> {
     if (access.access_count == 0) return {};
     top.push_back(access);
     std::ranges::push_heap(top, ranks_before);

@@ -16,8 +16,8 @@
 
 namespace kelbrant::graph {
 
-Result<std::optional<pb::Stats>> get_stats(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                           const GroupDigest& group, const Uuid16& element);
+Result<std::optional<pb::Stats>> get_stats(const ShardView& at, const GroupDigest& group,
+                                           const Uuid16& element);
 
 // How much an element matters by its use. Recency is at most 0.3 and halves every 14 days, more
 // slowly the more often the element was reinforced; frequency reaches 0.2 with 63 accesses.
@@ -55,8 +55,7 @@ Result<uint64_t> flush_accesses(const Store& store, uint32_t shard,
                                 std::span<const ElementAccess> records);
 
 // The elements of these groups that were ever used. Without any group, those of the whole shard.
-Result<> visit_accesses(rivize::Txn& txn, const Store& store, uint32_t shard,
-                        std::span<const GroupDigest> groups,
+Result<> visit_accesses(const ShardView& at, std::span<const GroupDigest> groups,
                         FunctionRef<Result<>(const ElementAccess&)> visit);
 
 // The most accessed elements; among equals the more recent first, and then the smaller uuid.

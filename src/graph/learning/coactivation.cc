@@ -45,10 +45,10 @@ float coactivation_weight(const pb::CoactCounter& counter, int64_t now_us) {
   return counter.potentiated ? std::fmax(weight, kPotentiatedFloor) : weight;
 }
 
-Result<std::optional<pb::CoactCounter>> get_coact(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, const Uuid16& a,
+Result<std::optional<pb::CoactCounter>> get_coact(const ShardView& at, const Uuid16& a,
                                                   const Uuid16& b) {
-  return get_record<pb::CoactCounter>(txn, store[Cf::kPCoact], keys::pcoact_key(shard, a, b));
+  return get_record<pb::CoactCounter>(at.txn, at.store[Cf::kPCoact],
+                                      keys::pcoact_key(at.shard, a, b));
 }
 
 Result<uint64_t> flush_coact(const Store& store, uint32_t shard,
@@ -58,7 +58,7 @@ Result<uint64_t> flush_coact(const Store& store, uint32_t shard,
     uint64_t written = 0;
     for (const Coactivation& record : records) {
       if (record.count == 0 && record.exponent == 0) continue;
-      const pb::CoactCounter before = TRY(get_coact(txn, store, shard, record.a, record.b))
+      const pb::CoactCounter before = TRY(get_coact({txn, store, shard}, record.a, record.b))
                                           .value_or(pb::CoactCounter{.weight = kInitialWeight});
       TRY(txn.put(store[Cf::kPCoact], keys::pcoact_key(shard, record.a, record.b),
                   wire::encode(reinforced(before, record, now_us))));

@@ -18,8 +18,8 @@
 namespace kelbrant::graph {
 
 // The counter as it was last flushed, without the decay since then.
-Result<std::optional<pb::CoactCounter>> get_coact(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, const Uuid16& a, const Uuid16& b);
+Result<std::optional<pb::CoactCounter>> get_coact(const ShardView& at, const Uuid16& a,
+                                                  const Uuid16& b);
 
 // The weight with its decay until now.
 float coactivation_weight(const pb::CoactCounter& counter, int64_t now_us);

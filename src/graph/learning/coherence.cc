@@ -36,17 +36,18 @@ double coherence_of(const pb::CoherenceCounters& counters) {
 
 }  // namespace
 
-Result<pb::CoherenceCounters> get_coherence_counters(rivize::Txn& txn, const Store& store,
-                                                     uint32_t shard, std::string_view group_id) {
-  const Key key = keys::coherence_key(shard, storage::group_digest(group_id));
-  const auto counters = TRY(get_record<pb::CoherenceCounters>(txn, store[Cf::kCoherence], key));
+Result<pb::CoherenceCounters> get_coherence_counters(const ShardView& at,
+                                                     std::string_view group_id) {
+  const Key key = keys::coherence_key(at.shard, storage::group_digest(group_id));
+  const auto counters =
+      TRY(get_record<pb::CoherenceCounters>(at.txn, at.store[Cf::kCoherence], key));
   return counters.value_or(pb::CoherenceCounters());
 }
 
 Result<pb::CoherenceStats> group_coherence_stats(const Store& store, uint32_t shard,
                                                  std::string_view group_id) {
   rivize::Txn txn = store.begin();
-  const pb::CoherenceCounters counters = TRY(get_coherence_counters(txn, store, shard, group_id));
+  const pb::CoherenceCounters counters = TRY(get_coherence_counters({txn, store, shard}, group_id));
   return pb::CoherenceStats{.coherence = coherence_of(counters), .counters = counters};
 }
 

@@ -14,8 +14,8 @@
 namespace kelbrant::graph {
 
 // All zero for a group that has none yet.
-Result<pb::CoherenceCounters> get_coherence_counters(rivize::Txn& txn, const Store& store,
-                                                     uint32_t shard, std::string_view group_id);
+Result<pb::CoherenceCounters> get_coherence_counters(const ShardView& at,
+                                                     std::string_view group_id);
 
 Result<pb::CoherenceStats> group_coherence_stats(const Store& store, uint32_t shard,
                                                  std::string_view group_id);

@@ -117,10 +117,9 @@ Vector logits_of(const Vector& weights) {
   return logits;
 }
 
-Result<std::optional<Vector>> get_fusion_weights(rivize::Txn& txn, const Store& store,
-                                                 uint32_t shard, std::string_view group_id) {
-  const Key key = keys::fusion_w_key(shard, storage::group_digest(group_id));
-  const auto row = TRY(get_record<pb::FusionWeights>(txn, store[Cf::kFusionW], key));
+Result<std::optional<Vector>> get_fusion_weights(const ShardView& at, std::string_view group_id) {
+  const Key key = keys::fusion_w_key(at.shard, storage::group_digest(group_id));
+  const auto row = TRY(get_record<pb::FusionWeights>(at.txn, at.store[Cf::kFusionW], key));
   if (!row) return std::nullopt;
 
   const size_t width = row->weights.size();

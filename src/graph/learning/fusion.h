@@ -34,7 +34,6 @@ Vector logits_of(const Vector& weights);
 // Nothing for a cold group: it has learned no weights yet, and its searches use a fixed formula
 // (exec/search/rerankers.cc). Six weights, from before there were `ppr` and `clue`, are adapted;
 // with any other number the group is cold, which is logged once for each number.
-Result<std::optional<Vector>> get_fusion_weights(rivize::Txn& txn, const Store& store,
-                                                 uint32_t shard, std::string_view group_id);
+Result<std::optional<Vector>> get_fusion_weights(const ShardView& at, std::string_view group_id);
 
 }  // namespace kelbrant::graph::fusion

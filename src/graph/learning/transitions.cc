@@ -21,9 +21,8 @@ uint64_t decode_count(ByteView value) {
   return load_varint(value.data(), value.data() + value.size(), count) ? count : 0;
 }
 
-Result<uint64_t> get_p_trans(rivize::Txn& txn, const Store& store, uint32_t shard,
-                             const Uuid16& from, const Uuid16& to) {
-  const auto row = TRY(txn.find(store[Cf::kPTrans], keys::p_trans_key(shard, from, to)));
+Result<uint64_t> get_p_trans(const ShardView& at, const Uuid16& from, const Uuid16& to) {
+  const auto row = TRY(at.find(Cf::kPTrans, keys::p_trans_key(at.shard, from, to)));
   return row ? decode_count(*row) : 0;
 }
 
@@ -34,7 +33,7 @@ Result<uint64_t> flush_p_trans(const Store& store, uint32_t shard,
     uint64_t written = 0;
     for (const auto& [from, to, delta] : records) {
       if (delta == 0) continue;
-      const uint64_t count = TRY(get_p_trans(txn, store, shard, from, to));
+      const uint64_t count = TRY(get_p_trans({txn, store, shard}, from, to));
       const uint64_t room = std::numeric_limits<uint64_t>::max() - count;
       TRY(txn.put(store[Cf::kPTrans], keys::p_trans_key(shard, from, to),
                   encode_count(count + std::min(delta, room))));
@@ -93,9 +92,7 @@ Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
   return changed;
 }
 
-Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& txn,
-                                                                   const Store& store,
-                                                                   uint32_t shard,
+Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(const ShardView& at,
                                                                    const Uuid16& from) {
   std::vector<std::pair<Uuid16, uint64_t>> targets;
   const auto list = [&](ByteView key, ByteView value) {
@@ -103,7 +100,8 @@ Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& 
       targets.emplace_back(pair->second, decode_count(value));
     }
   };
-  TRY(storage::scan_prefix(txn, store[Cf::kPTransM], keys::p_trans_from_prefix(shard, from), list));
+  TRY(storage::scan_prefix(at.txn, at.store[Cf::kPTransM],
+                           keys::p_trans_from_prefix(at.shard, from), list));
   return targets;
 }
 
@@ -115,12 +113,11 @@ uint64_t manifest_log_index(ByteView value) {
   return value.size() < sizeof(uint64_t) ? 0 : load_be<uint64_t>(value.data());
 }
 
-Result<std::optional<pb::ContextManifest>> get_context_manifest(rivize::Txn& txn,
-                                                                const Store& store, uint32_t shard,
+Result<std::optional<pb::ContextManifest>> get_context_manifest(const ShardView& at,
                                                                 std::string_view group_id,
                                                                 const Uuid16& session) {
-  const Key key = keys::context_manifest_key(shard, storage::group_digest(group_id), session);
-  const auto row = TRY(txn.find(store[Cf::kContextManifest], key));
+  const Key key = keys::context_manifest_key(at.shard, storage::group_digest(group_id), session);
+  const auto row = TRY(at.find(Cf::kContextManifest, key));
   if (!row) return std::nullopt;
   if (row->size() < sizeof(uint64_t)) return fail(malformed("context manifest"));
   return TRY(wire::decode<pb::ContextManifest>(row->substr(sizeof(uint64_t))));

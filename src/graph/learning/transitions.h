@@ -20,8 +20,7 @@ namespace kelbrant::graph {
 Bytes encode_count(uint64_t count);
 uint64_t decode_count(ByteView value);
 
-Result<uint64_t> get_p_trans(rivize::Txn& txn, const Store& store, uint32_t shard,
-                             const Uuid16& from, const Uuid16& to);
+Result<uint64_t> get_p_trans(const ShardView& at, const Uuid16& from, const Uuid16& to);
 
 struct TransitionDelta {
   Uuid16 from;
@@ -45,9 +44,7 @@ Result<std::vector<std::pair<Uuid16, Uuid16>>> changed_transitions(
     const std::optional<std::pair<Uuid16, Uuid16>>& after, size_t limit);
 
 // What followed `from` and how often, by the replicated counts, in the order of the uuids.
-Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(rivize::Txn& txn,
-                                                                   const Store& store,
-                                                                   uint32_t shard,
+Result<std::vector<std::pair<Uuid16, uint64_t>>> p_trans_m_targets(const ShardView& at,
                                                                    const Uuid16& from);
 
 // The value of a session's row: its last results, from which its next transitions start, behind the
@@ -56,8 +53,7 @@ Bytes encode_manifest(const pb::ContextManifest& manifest, uint64_t log_index);
 uint64_t manifest_log_index(ByteView value);
 
 // Nothing if the group has forgotten the session.
-Result<std::optional<pb::ContextManifest>> get_context_manifest(rivize::Txn& txn,
-                                                                const Store& store, uint32_t shard,
+Result<std::optional<pb::ContextManifest>> get_context_manifest(const ShardView& at,
                                                                 std::string_view group_id,
                                                                 const Uuid16& session);
 

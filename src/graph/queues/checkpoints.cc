@@ -37,21 +37,21 @@ EnrichmentCheckpointHeader make_header(const Uuid16& episode, HeaderFields field
 
 }  // namespace
 
-Result<std::optional<pb::EnrichCheckpoint>> read_checkpoint(rivize::Txn& txn, const Store& store,
-                                                            uint32_t shard, const Uuid16& episode) {
-  return get_record<pb::EnrichCheckpoint>(txn, store[Cf::kEnrichment],
-                                          keys::enrichment_key(shard, episode));
+Result<std::optional<pb::EnrichCheckpoint>> read_checkpoint(const ShardView& at,
+                                                            const Uuid16& episode) {
+  return get_record<pb::EnrichCheckpoint>(at.txn, at.store[Cf::kEnrichment],
+                                          keys::enrichment_key(at.shard, episode));
 }
 
 Result<std::optional<pb::EnrichCheckpoint>> get_enrichment(const Store& store, uint32_t shard,
                                                            const Uuid16& episode) {
   rivize::Txn txn = store.begin();
-  return read_checkpoint(txn, store, shard, episode);
+  return read_checkpoint({txn, store, shard}, episode);
 }
 
-Result<std::optional<pb::Effect>> end_enrichment_of_deleted(rivize::Txn& txn, const Store& store,
-                                                            uint32_t shard, const Uuid16& node) {
-  auto checkpoint = TRY(read_checkpoint(txn, store, shard, node));
+Result<std::optional<pb::Effect>> end_enrichment_of_deleted(const ShardView& at,
+                                                            const Uuid16& node) {
+  auto checkpoint = TRY(read_checkpoint(at, node));
   if (!checkpoint) return std::nullopt;
   const pb::EnrichState state = checkpoint->state;
   // Facts that are in the graph still end those that they contradict, and get their vectors.
@@ -59,7 +59,7 @@ Result<std::optional<pb::Effect>> end_enrichment_of_deleted(rivize::Txn& txn, co
     return std::nullopt;
   }
   // Another group may have given a node of its own the same uuid.
-  const auto record = TRY(get_node(txn, store, shard, node));
+  const auto record = TRY(get_node(at, node));
   const Bytes tag = record_acl_tag(checkpoint->filter_snapshot, checkpoint->group_id);
   if (!record || !Owner{checkpoint->group_id, tag}.owns(*record)) return std::nullopt;
 
@@ -80,10 +80,10 @@ Result<Uuid16> checkpoint_episode(ByteView key) {
 }
 
 Result<EnrichmentCheckpointPage> scan_enrichment_checkpoint_headers(
-    rivize::Txn& txn, const Store& store, uint32_t shard, std::string_view group_id,
-    const std::optional<Uuid16>& after, uint64_t limit) {
+    const ShardView& at, std::string_view group_id, const std::optional<Uuid16>& after,
+    uint64_t limit) {
   EnrichmentCheckpointPage page;
-  page.applied_index = TRY(read_applied_index_in_txn(txn, store, shard));
+  page.applied_index = TRY(read_applied_index_in_txn(at));
   if (limit == 0) return page;
 
   const auto list = [&](ByteView key, ByteView row) -> Result<Walk> {
@@ -97,11 +97,11 @@ Result<EnrichmentCheckpointPage> scan_enrichment_checkpoint_headers(
     page.headers.push_back(make_header(episode, std::move(fields), row));
     return Walk::kContinue;
   };
-  rivize::ColumnFamily& family = store[Cf::kEnrichment];
-  const Key prefix = keys::enrichment_prefix(shard);
-  TRY(after ? storage::scan_prefix_after(txn, family, prefix, keys::enrichment_key(shard, *after),
-                                         list)
-            : storage::scan_prefix(txn, family, prefix, list));
+  rivize::ColumnFamily& family = at.store[Cf::kEnrichment];
+  const Key prefix = keys::enrichment_prefix(at.shard);
+  TRY(after ? storage::scan_prefix_after(at.txn, family, prefix,
+                                         keys::enrichment_key(at.shard, *after), list)
+            : storage::scan_prefix(at.txn, family, prefix, list));
   return page;
 }
 

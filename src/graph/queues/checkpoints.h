@@ -16,15 +16,15 @@
 
 namespace kelbrant::graph {
 
-Result<std::optional<pb::EnrichCheckpoint>> read_checkpoint(rivize::Txn& txn, const Store& store,
-                                                            uint32_t shard, const Uuid16& episode);
+Result<std::optional<pb::EnrichCheckpoint>> read_checkpoint(const ShardView& at,
+                                                            const Uuid16& episode);
 Result<std::optional<pb::EnrichCheckpoint>> get_enrichment(const Store& store, uint32_t shard,
                                                            const Uuid16& episode);
 
 // For a batch that deletes a node: if that is a turn whose facts are not in the graph yet, or that
 // has failed, the effect that ends its enrichment. Must be called inside the write gate.
-Result<std::optional<pb::Effect>> end_enrichment_of_deleted(rivize::Txn& txn, const Store& store,
-                                                            uint32_t shard, const Uuid16& node);
+Result<std::optional<pb::Effect>> end_enrichment_of_deleted(const ShardView& at,
+                                                            const Uuid16& node);
 
 // The episode that a key of `enrichment` names.
 Result<Uuid16> checkpoint_episode(ByteView key);
@@ -55,7 +55,7 @@ struct EnrichmentCheckpointPage {
 
 // Up to `limit` headers of one group. The rows of other groups are read and passed over.
 Result<EnrichmentCheckpointPage> scan_enrichment_checkpoint_headers(
-    rivize::Txn& txn, const Store& store, uint32_t shard, std::string_view group_id,
-    const std::optional<Uuid16>& after, uint64_t limit);
+    const ShardView& at, std::string_view group_id, const std::optional<Uuid16>& after,
+    uint64_t limit);
 
 }  // namespace kelbrant::graph

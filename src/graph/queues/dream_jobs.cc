@@ -11,10 +11,10 @@
 namespace kelbrant::graph {
 namespace {
 
-Result<> each_row(rivize::Txn& txn, const Store& store, uint32_t shard,
+Result<> each_row(const ShardView& at,
                   FunctionRef<Result<>(const Uuid16& job, ByteView row)> visit) {
-  const size_t coefficients_key_size = keys::dream_coeffs_key(shard, {}).size();
-  return storage::scan_prefix(txn, store[Cf::kDreamJobs], keys::dream_jobs_prefix(shard),
+  const size_t coefficients_key_size = keys::dream_coeffs_key(at.shard, {}).size();
+  return storage::scan_prefix(at.txn, at.store[Cf::kDreamJobs], keys::dream_jobs_prefix(at.shard),
                               [&](ByteView key, ByteView row) -> Result<> {
                                 if (key.size() == coefficients_key_size) return {};
                                 const std::optional<Uuid16> job = keys::uuid_from_key(key);
@@ -36,7 +36,7 @@ Result<std::vector<std::pair<Uuid16, pb::DreamJob>>> scan_dream_jobs(const Store
                                                                      uint32_t shard) {
   std::vector<std::pair<Uuid16, pb::DreamJob>> jobs;
   rivize::Txn txn = store.begin();
-  TRY(each_row(txn, store, shard, [&](const Uuid16& uuid, ByteView row) -> Result<> {
+  TRY(each_row({txn, store, shard}, [&](const Uuid16& uuid, ByteView row) -> Result<> {
     jobs.emplace_back(uuid, TRY(wire::decode<pb::DreamJob>(row)));
     return {};
   }));
@@ -69,7 +69,7 @@ Result<> UnfinishedDreamJobs::catch_up() {
     }
   } else {
     jobs_.clear();
-    TRY(each_row(txn, store_, shard_,
+    TRY(each_row({txn, store_, shard_},
                  [&](const Uuid16& job, ByteView row) { return note(job, row); }));
   }
   as_of_ = txn.moment();

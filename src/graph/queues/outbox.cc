@@ -70,17 +70,17 @@ Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::M
         .has_value();
   }
   // No mirror can delete an edge of the target's own.
-  return is_here && !TRY(owns_edge(txn, store, shard, TRY(checked(*uuid))));
+  return is_here && !TRY(owns_edge({txn, store, shard}, TRY(checked(*uuid))));
 }
 
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
-  return read_meta_number(txn, store, shard, MetaTag::kDrainWatermark, "drain watermark");
+  return read_meta_number({txn, store, shard}, MetaTag::kDrainWatermark, "drain watermark");
 }
 
 Result<> write_drain_watermark(const Store& store, uint32_t shard, uint64_t watermark) {
   rivize::Txn txn = store.begin();
-  TRY(write_meta_number(txn, store, shard, MetaTag::kDrainWatermark, watermark));
+  TRY(write_meta_number({txn, store, shard}, MetaTag::kDrainWatermark, watermark));
   return txn.commit();
 }
 

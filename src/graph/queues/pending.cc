@@ -13,9 +13,9 @@
 namespace kelbrant::graph {
 namespace {
 
-rivize::Iterator index_rows(rivize::Txn& txn, const Store& store, uint32_t shard) {
-  return storage::prefix_iterator(txn, store[Cf::kEnrichPending],
-                                  keys::enrich_pending_prefix(shard));
+rivize::Iterator index_rows(const ShardView& at) {
+  return storage::prefix_iterator(at.txn, at.store[Cf::kEnrichPending],
+                                  keys::enrich_pending_prefix(at.shard));
 }
 
 Result<> index_status(const rivize::Iterator& rows) {
@@ -24,14 +24,14 @@ Result<> index_status(const rivize::Iterator& rows) {
 }
 
 // The keys that the index should have, in order.
-Result<std::vector<Bytes>> waiting_keys(rivize::Txn& txn, const Store& store, uint32_t shard) {
+Result<std::vector<Bytes>> waiting_keys(const ShardView& at) {
   std::vector<Bytes> waiting;
-  rivize::Iterator rows =
-      storage::prefix_iterator(txn, store[Cf::kEnrichment], keys::enrichment_prefix(shard));
+  rivize::Iterator rows = storage::prefix_iterator(at.txn, at.store[Cf::kEnrichment],
+                                                   keys::enrichment_prefix(at.shard));
   for (rows.seek_to_first(); rows.valid(); rows.next()) {
     const Uuid16 episode = TRY(checkpoint_episode(rows.key()));
     const auto header = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(rows.value()));
-    if (is_waiting(header)) waiting.push_back(pending_key(shard, episode, header).to_bytes());
+    if (is_waiting(header)) waiting.push_back(pending_key(at.shard, episode, header).to_bytes());
   }
   if (!rows.status()) return fail(malformed("enrichment scan faulted"));
   std::ranges::sort(waiting);
@@ -41,9 +41,9 @@ Result<std::vector<Bytes>> waiting_keys(rivize::Txn& txn, const Store& store, ui
 Result<uint64_t> try_rebuild(const Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
   rivize::ColumnFamily& index = store[Cf::kEnrichPending];
-  const std::vector<Bytes> waiting = TRY(waiting_keys(txn, store, shard));
+  const std::vector<Bytes> waiting = TRY(waiting_keys({txn, store, shard}));
 
-  rivize::Iterator rows = index_rows(txn, store, shard);
+  rivize::Iterator rows = index_rows({txn, store, shard});
   rows.seek_to_first();
   for (const Bytes& key : waiting) {
     for (; rows.valid() && rows.key() < key; rows.next()) TRY(txn.remove(index, rows.key()));
@@ -69,11 +69,11 @@ Key lane_of(ByteView key) { return Key::of(key.substr(0, keys::kEnrichPendingLan
 
 }  // namespace
 
-Result<> maintain_pending_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                 const Uuid16& episode, const pb::EnrichCheckpoint& checkpoint) {
-  const Key key = pending_key(shard, episode, checkpoint);
-  rivize::ColumnFamily& index = store[Cf::kEnrichPending];
-  return is_waiting(checkpoint) ? txn.put(index, key, {}) : txn.remove(index, key);
+Result<> maintain_pending_in_txn(const ShardView& at, const Uuid16& episode,
+                                 const pb::EnrichCheckpoint& checkpoint) {
+  const Key key = pending_key(at.shard, episode, checkpoint);
+  rivize::ColumnFamily& index = at.store[Cf::kEnrichPending];
+  return is_waiting(checkpoint) ? at.txn.put(index, key, {}) : at.txn.remove(index, key);
 }
 
 Result<uint64_t> rebuild_pending(const Store& store, uint32_t shard) {

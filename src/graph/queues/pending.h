@@ -38,8 +38,8 @@ Key pending_key(uint32_t shard, const Uuid16& episode, const auto& checkpoint) {
 // Keeps an episode's row in step with the checkpoint that the same transaction writes. If the
 // checkpoint's group, session or sequence has changed, the caller removes the old row, which has
 // another key.
-Result<> maintain_pending_in_txn(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                 const Uuid16& episode, const pb::EnrichCheckpoint& checkpoint);
+Result<> maintain_pending_in_txn(const ShardView& at, const Uuid16& episode,
+                                 const pb::EnrichCheckpoint& checkpoint);
 
 // Makes the index agree with the checkpoints in one commit, and returns how many episodes wait. It
 // writes only rows that are wrong, so it can conflict with the apply thread only over these.

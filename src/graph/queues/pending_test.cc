@@ -48,7 +48,7 @@ class Pending : public ShardTest {
     rivize::Txn txn = store->begin();
     TRY(txn.put((*store)[Cf::kEnrichment], keys::enrichment_key(kShard, episode.uuid()),
                 wire::encode(checkpoint)));
-    TRY(maintain_pending_in_txn(txn, *store, kShard, episode.uuid(), checkpoint));
+    TRY(maintain_pending_in_txn({txn, *store, kShard}, episode.uuid(), checkpoint));
     return txn;
   }
 

@@ -15,13 +15,12 @@ Result<uint64_t> turn_seq(ByteView key) {
 
 }  // namespace
 
-Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard,
-                            const Uuid16& session,
+Result<> visit_newest_turns(const ShardView& at, const Uuid16& session,
                             FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit,
                             uint64_t last) {
-  rivize::Iterator turns = storage::prefix_iterator(txn, store[Cf::kSessionBuffer],
-                                                    keys::session_prefix(shard, session));
-  for (turns.seek_for_prev(keys::session_msg_key(shard, session, last)); turns.valid();
+  rivize::Iterator turns = storage::prefix_iterator(at.txn, at.store[Cf::kSessionBuffer],
+                                                    keys::session_prefix(at.shard, session));
+  for (turns.seek_for_prev(keys::session_msg_key(at.shard, session, last)); turns.valid();
        turns.prev()) {
     const uint64_t seq = TRY(turn_seq(turns.key()));
     if (visit(seq, TRY(wire::decode<pb::SessionMessage>(turns.value()))) == storage::Walk::kStop) {
@@ -32,12 +31,11 @@ Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard
   return {};
 }
 
-Result<uint64_t> next_session_seq(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                  const Uuid16& session) {
+Result<uint64_t> next_session_seq(const ShardView& at, const Uuid16& session) {
   constexpr uint64_t kLastSeq = std::numeric_limits<uint64_t>::max();
-  rivize::Iterator turns = storage::prefix_iterator(txn, store[Cf::kSessionBuffer],
-                                                    keys::session_prefix(shard, session));
-  turns.seek_for_prev(keys::session_msg_key(shard, session, kLastSeq));
+  rivize::Iterator turns = storage::prefix_iterator(at.txn, at.store[Cf::kSessionBuffer],
+                                                    keys::session_prefix(at.shard, session));
+  turns.seek_for_prev(keys::session_msg_key(at.shard, session, kLastSeq));
   TRY(turns.status());
   if (!turns.valid()) return 0;
   const uint64_t seq = TRY(turn_seq(turns.key()));

@@ -15,14 +15,12 @@ namespace kelbrant::graph {
 
 // From the newest turn backwards, until the visitor has seen enough. Those after `last` are passed
 // over in one seek. Includes expired turns, which the caller must filter by its clock.
-Result<> visit_newest_turns(rivize::Txn& txn, const Store& store, uint32_t shard,
-                            const Uuid16& session,
+Result<> visit_newest_turns(const ShardView& at, const Uuid16& session,
                             FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit,
                             uint64_t last = std::numeric_limits<uint64_t>::max());
 
 // The number of the next turn. It costs one seek, however long the session is. Only after a wipe it
 // also passes over the deleted turns, until they are merged away.
-Result<uint64_t> next_session_seq(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                  const Uuid16& session);
+Result<uint64_t> next_session_seq(const ShardView& at, const Uuid16& session);
 
 }  // namespace kelbrant::graph

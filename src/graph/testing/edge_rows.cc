@@ -12,22 +12,17 @@ pb::EdgeRecord edge_record(const Uuid16& edge, const storage::EdgeEnds& ends) {
           .dst = ends.dst.to_bytes()};
 }
 
-Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
-                       const pb::EdgeRecord& record, storage::RoleSet roles) {
+Result<> put_edge_rows(const ShardView& at, const pb::EdgeRecord& record, storage::RoleSet roles) {
   const Uuid16 edge = Uuid16::from_bytes(record.edge_uuid).value();
   const storage::EdgeEnds ends{Uuid16::from_bytes(record.src).value(),
                                static_cast<uint16_t>(record.etype),
                                Uuid16::from_bytes(record.dst).value()};
-  TRY(txn.put(store[Cf::kGEdge], keys::edge_key(shard, edge), wire::encode(record)));
-  TRY(txn.put(store[Cf::kXGroup],
-              keys::group_key(shard, storage::group_digest(record.group_id),
-                              storage::ElementKind::kEdge, keys::kAnyLabel, edge),
-              {}));
-  ApplyContext batch{.txn = txn,
-                     .store = store,
-                     .shard = shard,
-                     .write_origin = pb::WriteOrigin::kNormal,
-                     .log_index = 1};
+  TRY(at.txn.put(at.store[Cf::kGEdge], keys::edge_key(at.shard, edge), wire::encode(record)));
+  TRY(at.txn.put(at.store[Cf::kXGroup],
+                 keys::group_key(at.shard, storage::group_digest(record.group_id),
+                                 storage::ElementKind::kEdge, keys::kAnyLabel, edge),
+                 {}));
+  ApplyContext batch{at, pb::WriteOrigin::kNormal, 1};
   return put_edge_sides(batch, edge, {roles, ends});
 }
 

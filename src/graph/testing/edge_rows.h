@@ -15,8 +15,7 @@ pb::EdgeRecord edge_record(const Uuid16& edge, const storage::EdgeEnds& ends);
 
 // A new edge, of which the shard holds the sides in `roles`. An edge to another shard has only the
 // source's, and names that shard in its record.
-Result<> put_edge_rows(rivize::Txn& txn, const Store& store, uint32_t shard,
-                       const pb::EdgeRecord& record,
+Result<> put_edge_rows(const ShardView& at, const pb::EdgeRecord& record,
                        storage::RoleSet roles = storage::RoleSet::kBoth);
 
 }  // namespace kelbrant::graph

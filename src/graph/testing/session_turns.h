@@ -16,7 +16,7 @@ inline Result<std::vector<std::pair<uint64_t, pb::SessionMessage>>> scan_session
     const Store& store, uint32_t shard, const Uuid16& session) {
   std::vector<std::pair<uint64_t, pb::SessionMessage>> turns;
   rivize::Txn txn = store.begin();
-  TRY(visit_newest_turns(txn, store, shard, session, [&](uint64_t seq, pb::SessionMessage turn) {
+  TRY(visit_newest_turns({txn, store, shard}, session, [&](uint64_t seq, pb::SessionMessage turn) {
     turns.emplace_back(seq, std::move(turn));
     return storage::Walk::kContinue;
   }));

@@ -37,15 +37,15 @@ class ShardTest : public testing::Test {
   void put_edge(const pb::EdgeRecord& edge,
                 storage::RoleSet roles = storage::RoleSet::kBoth) const {
     rivize::Txn txn = store->begin();
-    must(put_edge_rows(txn, *store, kShard, edge, roles));
+    must(put_edge_rows({txn, *store, kShard}, edge, roles));
     must(txn.commit());
   }
 
-  // Calls `function(txn, store, kShard, arguments...)` in a new transaction, which it commits.
+  // Calls `function(at, arguments...)` in a new transaction, which it commits.
   template <typename Function, typename... Arguments>
   auto in_txn(Function function, const Arguments&... arguments) const {
     rivize::Txn txn = store->begin();
-    auto result = function(txn, *store, kShard, arguments...);
+    auto result = function(ShardView{txn, *store, kShard}, arguments...);
     must(txn.commit());
     return result;
   }

@@ -30,11 +30,11 @@ int64_t length_of(const TermFreqs& terms) {
 // Writes what differs between two versions of an element.
 class PostingsDiff {
  public:
-  PostingsDiff(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& element)
-      : txn_(txn),
-        postings_(store[Cf::kTPost]),
-        stats_(store[Cf::kTStat]),
-        shard_(shard),
+  PostingsDiff(const ShardView& at, const Uuid16& element)
+      : txn_(at.txn),
+        postings_(at.store[Cf::kTPost]),
+        stats_(at.store[Cf::kTStat]),
+        shard_(at.shard),
         element_(element) {}
 
   // In one field. A version that has no document there is null; one without words has a length.
@@ -98,63 +98,61 @@ class PostingsDiff {
 };
 
 // A row of another size is an error with the text `damage`.
-Result<std::optional<uint32_t>> find_docid(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                           const Uuid16& element, std::string_view damage) {
-  const auto row = TRY(txn.find(store[Cf::kDDocid], keys::docid_key(shard, element)));
+Result<std::optional<uint32_t>> find_docid(const ShardView& at, const Uuid16& element,
+                                           std::string_view damage) {
+  const auto row = TRY(at.find(Cf::kDDocid, keys::docid_key(at.shard, element)));
   if (!row) return std::nullopt;
   if (row->size() != sizeof(uint32_t)) return fail(malformed(damage));
   return load_be<uint32_t>(row->data());
 }
 
-Result<> ensure_docid(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& element) {
-  const Key forward_key = keys::docid_key(shard, element);
-  if (TRY(txn.find(store[Cf::kDDocid], forward_key))) return {};
+Result<> ensure_docid(const ShardView& at, const Uuid16& element) {
+  const Key forward_key = keys::docid_key(at.shard, element);
+  if (TRY(at.find(Cf::kDDocid, forward_key))) return {};
 
-  const uint64_t next =
-      TRY(read_meta_number(txn, store, shard, MetaTag::kNextDocid, "docid counter"));
+  const uint64_t next = TRY(read_meta_number(at, MetaTag::kNextDocid, "docid counter"));
   if (!std::in_range<uint32_t>(next)) {
     return fail(invalid_batch("docid space exhausted (u32)"));
   }
 
   const auto docid = static_cast<uint32_t>(next);
-  TRY(txn.put(store[Cf::kDDocid], forward_key, Key::of(docid)));
-  TRY(txn.put(store[Cf::kDDocid], keys::docid_reverse_key(shard, docid), element.view()));
-  return write_meta_number(txn, store, shard, MetaTag::kNextDocid, next + 1);
+  TRY(at.txn.put(at.store[Cf::kDDocid], forward_key, Key::of(docid)));
+  TRY(at.txn.put(at.store[Cf::kDDocid], keys::docid_reverse_key(at.shard, docid), element.view()));
+  return write_meta_number(at, MetaTag::kNextDocid, next + 1);
 }
 
 }  // namespace
 
-Result<> maintain_postings(rivize::Txn& txn, const Store& store, uint32_t shard,
-                           const Uuid16& element, ElementRef before, ElementRef after) {
+Result<> maintain_postings(const ShardView& at, const Uuid16& element, ElementRef before,
+                           ElementRef after) {
   const std::optional<fields::Document> old_doc = fields::extract(before);
   const std::optional<fields::Document> new_doc = fields::extract(after);
   if (old_doc == new_doc) return {};
 
   const TermFreqs old_terms = old_doc ? term_freqs(old_doc->text) : TermFreqs();
   const TermFreqs new_terms = new_doc ? term_freqs(new_doc->text) : TermFreqs();
-  PostingsDiff diff(txn, store, shard, element);
+  PostingsDiff diff(at, element);
   if (old_doc && new_doc && old_doc->field == new_doc->field) {
     return diff.write(new_doc->field, &old_terms, &new_terms);
   }
   if (old_doc) TRY(diff.write(old_doc->field, &old_terms, nullptr));
   if (new_doc) {
-    TRY(ensure_docid(txn, store, shard, element));
+    TRY(ensure_docid(at, element));
     TRY(diff.write(new_doc->field, nullptr, &new_terms));
   }
   return {};
 }
 
-Result<std::optional<uint32_t>> read_docid(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                           const Uuid16& element) {
-  return find_docid(txn, store, shard, element, "docid value is not 4 bytes");
+Result<std::optional<uint32_t>> read_docid(const ShardView& at, const Uuid16& element) {
+  return find_docid(at, element, "docid value is not 4 bytes");
 }
 
-Result<> delete_docid(rivize::Txn& txn, const Store& store, uint32_t shard, const Uuid16& element) {
+Result<> delete_docid(const ShardView& at, const Uuid16& element) {
   const std::optional<uint32_t> docid =
-      TRY(find_docid(txn, store, shard, element, "docid forward value is not 4 bytes"));
+      TRY(find_docid(at, element, "docid forward value is not 4 bytes"));
   if (!docid) return {};
-  TRY(txn.remove(store[Cf::kDDocid], keys::docid_key(shard, element)));
-  return txn.remove(store[Cf::kDDocid], keys::docid_reverse_key(shard, *docid));
+  TRY(at.txn.remove(at.store[Cf::kDDocid], keys::docid_key(at.shard, element)));
+  return at.txn.remove(at.store[Cf::kDDocid], keys::docid_reverse_key(at.shard, *docid));
 }
 
 }  // namespace kelbrant::graph

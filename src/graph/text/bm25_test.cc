@@ -28,7 +28,7 @@ pb::NodeRecord entity(std::string name) {
 Result<> index_new_entity(const TestStore& store, const Uuid16& uuid, std::string name = "x") {
   const pb::NodeRecord node = entity(std::move(name));
   rivize::Txn txn = store->begin();
-  TRY(maintain_postings(txn, *store, kShard, uuid, {}, &node));
+  TRY(maintain_postings({txn, *store, kShard}, uuid, {}, &node));
   return txn.commit();
 }
 
@@ -65,7 +65,7 @@ class RandomShard {
       if (fields::extract(after)) docids.try_emplace(uuid, docids.size());
     }
     const ElementRef before = earlier ? earlier.mapped().ref() : ElementRef();
-    must(maintain_postings(txn, *store, kShard, uuid, before, after));
+    must(maintain_postings({txn, *store, kShard}, uuid, before, after));
     must(txn.commit());
   }
 
@@ -153,7 +153,7 @@ TEST(Bm25, OnlyRowsThatDifferAreWritten) {
     ASSERT_OK(index_new_entity(store, numbered_uuid(1), before));
     const pb::NodeRecord old_node = entity(before), new_node = entity(after);
     rivize::Txn txn = store->begin();
-    ASSERT_OK(maintain_postings(txn, *store, kShard, numbered_uuid(1), &old_node, &new_node));
+    ASSERT_OK(maintain_postings({txn, *store, kShard}, numbered_uuid(1), &old_node, &new_node));
     const auto writes = [&](Cf family) {
       size_t count = 0;
       txn.for_each_write((*store)[family], [&](ByteView, std::optional<ByteView>) { ++count; });

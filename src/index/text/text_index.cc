@@ -130,7 +130,7 @@ std::optional<TextView> TextIndex::view_of_resident(std::span<const Bytes> names
 // search starts then, but one may have started before.
 Result<rivize::Txn> TextIndex::begin_read() const {
   rivize::Txn txn = store_.begin();
-  TRY(storage::require_all_rows(txn, store_, shard_));
+  TRY(storage::require_all_rows({txn, store_, shard_}));
   return txn;
 }
 

@@ -188,24 +188,24 @@ Result<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& txn, cons
   return index;
 }
 
-Result<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
-                                     uint64_t applied_index) {
+Result<ChangedVectors> changed_since(const storage::ShardView& at, uint64_t applied_index) {
   ChangedVectors changed;
   std::array<std::unordered_set<Uuid16>, kVectorKinds> seen;
-  const auto end = storage::prefix_end(keys::vlog_prefix(shard));
-  const Key from = keys::vlog_upto(shard, applied_index);
-  TRY(storage::scan(txn.new_iterator_bounded(store[Cf::kVLog], rivize::Bound::included(from),
-                                             end ? rivize::Bound::excluded(*end) : rivize::Bound{}),
-                    [&](ByteView, ByteView value) -> Result<> {
-                      const auto op = wire::decode<pb::VecOp>(value);
-                      if (!op) return fail(Error(op.error()).within("v_log decode"));
-                      const auto kind = static_cast<uint8_t>(op->vkind);
-                      if (kind >= kVectorKinds) return {};
-                      const auto element = Uuid16::from_bytes(op->uuid);
-                      if (!element) return fail(graph::malformed("v_log VecOp uuid"));
-                      if (seen[kind].insert(*element).second) changed[kind].push_back(*element);
-                      return {};
-                    }));
+  const auto end = storage::prefix_end(keys::vlog_prefix(at.shard));
+  const Key from = keys::vlog_upto(at.shard, applied_index);
+  TRY(storage::scan(
+      at.txn.new_iterator_bounded(at.store[Cf::kVLog], rivize::Bound::included(from),
+                                  end ? rivize::Bound::excluded(*end) : rivize::Bound{}),
+      [&](ByteView, ByteView value) -> Result<> {
+        const auto op = wire::decode<pb::VecOp>(value);
+        if (!op) return fail(Error(op.error()).within("v_log decode"));
+        const auto kind = static_cast<uint8_t>(op->vkind);
+        if (kind >= kVectorKinds) return {};
+        const auto element = Uuid16::from_bytes(op->uuid);
+        if (!element) return fail(graph::malformed("v_log VecOp uuid"));
+        if (seen[kind].insert(*element).second) changed[kind].push_back(*element);
+        return {};
+      }));
   return changed;
 }
 
@@ -307,7 +307,7 @@ Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& ro
   const auto header_row = TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)));
   if (!header_row) return bulk_build_from_vvec(txn, rows, team);
   const Header header = TRY(Header::decode(*header_row));
-  if (header.applied_index > TRY(graph::read_applied_index_in_txn(txn, rows.store, rows.shard))) {
+  if (header.applied_index > TRY(graph::read_applied_index_in_txn({txn, rows.store, rows.shard}))) {
     return fail(graph::malformed("v_hnsw watermark ahead of applied index"));
   }
   auto index = std::make_unique<VectorIndex>();
@@ -319,7 +319,7 @@ Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& ro
   // The links of an id belong to the vector that it had when the image was written. If it has been
   // replaced or deleted since, it is lost, and `finish_loading` repairs the graph.
   std::vector<Uuid16> changed =
-      std::move(TRY(changed_since(txn, rows.store, rows.shard, header.applied_index))[rows.kind]);
+      std::move(TRY(changed_since({txn, rows.store, rows.shard}, header.applied_index))[rows.kind]);
   const std::unordered_set<Uuid16> has_changed(changed.begin(), changed.end());
   std::vector<Uuid16> unchanged;
   TRY(storage::scan_prefix(txn, rows.store[Cf::kVVec], keys::vec_prefix(rows.shard, rows.kind),

@@ -20,7 +20,7 @@
 #include "graph/error.h"
 #include "index/vector/query.h"
 #include "rivize/txn.h"
-#include "storage/store.h"
+#include "storage/shard_view.h"
 
 namespace kelbrant::index {
 
@@ -50,8 +50,7 @@ Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& ro
 // The elements whose vectors were set or deleted after `applied_index`, by kind; each once, in the
 // order of the log.
 using ChangedVectors = std::array<std::vector<Uuid16>, kVectorKinds>;
-Result<ChangedVectors> changed_since(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
-                                     uint64_t applied_index);
+Result<ChangedVectors> changed_since(const storage::ShardView& at, uint64_t applied_index);
 
 // Updates the index to the vectors that these elements have now.
 Result<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16> changed,

@@ -190,8 +190,8 @@ Result<> HnswRegistry::follow_news() {
     return {};
   }
   rivize::Txn txn = store_->begin();
-  TRY(storage::require_all_rows(txn, *store_, shard_));
-  const uint64_t applied_index = TRY(graph::read_applied_index_in_txn(txn, *store_, shard_));
+  TRY(storage::require_all_rows({txn, *store_, shard_}));
+  const uint64_t applied_index = TRY(graph::read_applied_index_in_txn({txn, *store_, shard_}));
 
   uint64_t changed = 0;
   if (is_hydrated) {
@@ -245,7 +245,7 @@ Result<> HnswRegistry::hydrate(rivize::Txn& txn) {
 }
 
 Result<uint64_t> HnswRegistry::follow(rivize::Txn& txn, const Changes& changes) {
-  const ChangedVectors vectors = TRY(changed_since(txn, *store_, shard_, applied_index_));
+  const ChangedVectors vectors = TRY(changed_since({txn, *store_, shard_}, applied_index_));
   uint64_t changed = 0;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     const std::shared_ptr<VectorIndex> index = this->index(kind);
@@ -360,7 +360,7 @@ Result<> HnswRegistry::rebuild(uint8_t kind) {
     if (known_installs_ != installs) continue;
     VectorIndex& index = **built;
     rivize::Txn now = store_->begin();
-    const ChangedVectors vectors = TRY(changed_since(now, *store_, shard_, build.applied_index));
+    const ChangedVectors vectors = TRY(changed_since({now, *store_, shard_}, build.applied_index));
     TRY(replay(now, rows(kind), vectors[kind], index, team));
     TRY(update_tags(now, kind, index, build.changes));
     install(kind, *std::move(built));
@@ -461,7 +461,7 @@ void HnswRegistry::persist() {
 // Writes the images and trims the part of `v_log` that they contain. Both must be one commit: after
 // a crash, older images would need the trimmed rows.
 Result<> HnswRegistry::write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written) {
-  TRY(storage::require_all_rows(txn, *store_, shard_));
+  TRY(storage::require_all_rows({txn, *store_, shard_}));
   if (known_installs_ != store_->installs()) {
     return fail(Error(Error::kUnavailable, "the rows have been replaced by a snapshot"));
   }

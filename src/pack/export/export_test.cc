@@ -54,9 +54,8 @@ class ExportTest : public graph::ShardTest {
   }
 
   kelbrant::Result<PackContent, wire::Status> run(const PackSelection& selection) {
-    return in_txn([&](auto& txn, const auto& store, uint32_t shard) {
-      return export_logical_scope(txn, store, shard, "g", selection);
-    });
+    return in_txn(
+        [&](const graph::ShardView& at) { return export_logical_scope(at, "g", selection); });
   }
 
   // The numbers of all that leaves: records, citations, evidence.

@@ -86,11 +86,8 @@ class TopicMatcher {
 
 class ScopeExport {
  public:
-  ScopeExport(rivize::Txn& txn, const graph::Store& store, uint32_t shard,
-              std::string_view group_id, const PackSelection& selection)
-      : txn_(txn),
-        store_(store),
-        shard_(shard),
+  ScopeExport(const graph::ShardView& at, std::string_view group_id, const PackSelection& selection)
+      : at_(at),
         group_id_(group_id),
         scope_(graph::AclScope::of_group(group_id)),
         selection_(selection),
@@ -154,7 +151,7 @@ class ScopeExport {
       if (scope_.admits(*record)) TRY(visit(id, *record));
       return storage::Walk::kContinue;
     };
-    return graph::scan_group(txn_, store_, shard_, {.group_id = group_id_, .kind = kind}, look_at);
+    return graph::scan_group(at_, {.group_id = group_id_, .kind = kind}, look_at);
   }
 
   kelbrant::Result<> scan_nodes() {
@@ -334,7 +331,7 @@ class ScopeExport {
 
   template <typename Record>
   kelbrant::Result<Record> read(graph::AscendingLookup& rows, const Uuid16& id) const {
-    const auto row = TRY(rows.find(graph::keys::uuid_key(shard_, id)));
+    const auto row = TRY(rows.find(graph::keys::uuid_key(at_.shard, id)));
     INVARIANT(row, "a transaction finds again what it has read");
     return TRY(wire::decode<Record>(*row));
   }
@@ -357,7 +354,7 @@ class ScopeExport {
   }
 
   graph::AscendingLookup rows(Cf family) {
-    return {txn_, store_[family], graph::keys::shard_prefix(shard_)};
+    return {at_.txn, at_.store[family], graph::keys::shard_prefix(at_.shard)};
   }
 
   kelbrant::Result<> write_nodes() {
@@ -397,7 +394,7 @@ class ScopeExport {
       if (Node* const node = find(*id)) {
         if (node->citation_size == 0 || std::ranges::count(sources, node) > 0) continue;
         sources.push_back(node);
-      } else if (TRY(txn_.find(store_[Cf::kGNode], graph::keys::node_key(shard_, *id)))) {
+      } else if (TRY(at_.find(Cf::kGNode, graph::keys::node_key(at_.shard, *id)))) {
         return crossing();
       }
     }
@@ -445,9 +442,7 @@ class ScopeExport {
     return {};
   }
 
-  rivize::Txn& txn_;
-  const graph::Store& store_;
-  const uint32_t shard_;
+  const graph::ShardView at_;
   const std::string_view group_id_;
   const graph::AclScope scope_;
   const PackSelection& selection_;
@@ -468,10 +463,10 @@ class ScopeExport {
 
 }  // namespace
 
-kelbrant::Result<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
-                                                   uint32_t shard, std::string_view group_id,
+kelbrant::Result<PackContent> export_logical_scope(const graph::ShardView& at,
+                                                   std::string_view group_id,
                                                    const PackSelection& selection) {
-  auto content = ScopeExport(txn, store, shard, group_id, selection).run();
+  auto content = ScopeExport(at, group_id, selection).run();
   if (content) return content;
   const Error& why = content.error();
   const bool is_of_store = why.is_of_node() || why.code() == Error::kDamaged;

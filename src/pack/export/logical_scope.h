@@ -16,8 +16,8 @@ namespace kelbrant::pack {
 
 // Reads all nodes and edges of the group in this one transaction, and fails if there are more than
 // a million.
-kelbrant::Result<PackContent> export_logical_scope(rivize::Txn& txn, const graph::Store& store,
-                                                   uint32_t shard, std::string_view group_id,
+kelbrant::Result<PackContent> export_logical_scope(const graph::ShardView& at,
+                                                   std::string_view group_id,
                                                    const PackSelection& selection);
 
 // Deterministic: the same content and manifest give the same bytes. Of the manifest, only the

@@ -115,14 +115,14 @@ std::optional<Record> owned(std::optional<Record> stored, const graph::Owner& ow
 
 // Whether a fork of this pack into this group has made the record. Others can set the attributes,
 // but do not know when the group has forked.
-kelbrant::Result<bool> is_stamped(rivize::Txn& txn, const storage::Store& store, uint32_t shard,
-                                  const Fork& fork, const Attributes& attributes) {
+kelbrant::Result<bool> is_stamped(const storage::ShardView& at, const Fork& fork,
+                                  const Attributes& attributes) {
   const std::string* const source = text_at(attributes, stamps::kSourceCid);
   const pb::PValue* const forked_at = attributes.get(stamps::kForkedAt);
   if (!source || *source != to_hex(fork.pack_cid) || !forked_at) return false;
   bool is_known = false;
-  TRY(storage::scan_prefix(txn, store[storage::Cf::kPackIndex],
-                           storage::Key::of(shard, storage::keys::tag::Pack::kForkMarker),
+  TRY(storage::scan_prefix(at.txn, at.store[storage::Cf::kPackIndex],
+                           storage::Key::of(at.shard, storage::keys::tag::Pack::kForkMarker),
                            [&](ByteView, ByteView value) -> kelbrant::Result<storage::Walk> {
                              const auto marker = TRY(wire::decode<pb::PutPackForkMarker>(value));
                              is_known = marker.group_id == fork.group_id &&
@@ -165,14 +165,14 @@ kelbrant::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::Effect
   // The group may have moved its copy to another group, which must not lose it.
   const auto was_moved = [&](const auto& stored) -> kelbrant::Result<bool> {
     if (!stored || owner.owns(*stored)) return false;
-    return is_stamped(txn_, store_, shard_, fork_, stored->attributes);
+    return is_stamped({txn_, store_, shard_}, fork_, stored->attributes);
   };
-  auto any_node = TRY(graph::get_node(txn_, store_, shard_, uuid));
-  auto any_edge = TRY(graph::get_edge(txn_, store_, shard_, uuid));
+  auto any_node = TRY(graph::get_node({txn_, store_, shard_}, uuid));
+  auto any_edge = TRY(graph::get_edge({txn_, store_, shard_}, uuid));
   if (TRY(was_moved(any_node)) || TRY(was_moved(any_edge))) {
     return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
   }
-  std::ranges::move(TRY(graph::take_over(txn_, store_, shard_, uuid, owner)),
+  std::ranges::move(TRY(graph::take_over({txn_, store_, shard_}, uuid, owner)),
                     std::back_inserter(batch.effects));
   const auto node = owned(std::move(any_node), owner);
   const auto edge = owned(std::move(any_edge), owner);
@@ -265,7 +265,7 @@ kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, 
   // The write gate is held, so the store itself shows which copies exist. If the id is known
   // already, drop it: the copies may have been wiped since.
   rivize::Txn txn = store.begin();
-  if (TRY(graph::dedup::check(txn, store, shard, batch.request_id, batch.created_at_us))) {
+  if (TRY(graph::dedup::check({txn, store, shard}, batch.request_id, batch.created_at_us))) {
     batch.request_id.clear();
   }
   RecordCopier copier(store, shard, fork);

@@ -73,7 +73,7 @@ class ForkTest : public testing::Test {
   std::optional<pb::NodeRecord> node_at(const Bytes& local_id) {
     const auto shard = engine(kGroupShard);
     rivize::Txn txn = shard->store().begin();
-    return must(graph::get_node(txn, shard->store(), kGroupShard, copy_of(local_id)));
+    return must(graph::get_node({txn, shard->store(), kGroupShard}, copy_of(local_id)));
   }
 
   std::shared_ptr<exec::Engine> engine(uint32_t shard) {
@@ -140,7 +140,8 @@ TEST_F(ForkTest, AnExpiredFactStaysExpired) {
   const auto shard = engine(kGroupShard);
   const auto stored = [&] {
     rivize::Txn txn = shard->store().begin();
-    return must(graph::get_edge(txn, shard->store(), kGroupShard, copy_of(id_of(10'002)))).value();
+    return must(graph::get_edge({txn, shard->store(), kGroupShard}, copy_of(id_of(10'002))))
+        .value();
   };
   pb::EdgeRecord copy = stored();
   EXPECT_EQ(copy.t_expired_us, 2);

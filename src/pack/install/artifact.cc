@@ -18,9 +18,8 @@ namespace keys = storage::keys;
 
 constexpr uint64_t kChunk = graph::kMaxPackArtifactChunkBytes;
 
-auto find_chunk(rivize::Txn& txn, const storage::Store& store, uint32_t shard, uint64_t scope,
-                uint32_t ordinal) {
-  return txn.find(store[Cf::kPackIndex], keys::pack_artifact_chunk_key(shard, scope, ordinal));
+auto find_chunk(const storage::ShardView& at, uint64_t scope, uint32_t ordinal) {
+  return at.find(Cf::kPackIndex, keys::pack_artifact_chunk_key(at.shard, scope, ordinal));
 }
 
 // Copies one file into its shard.
@@ -51,8 +50,7 @@ class Copy {
  private:
   InstallResult<bool> is_stored() const {
     rivize::Txn txn = engine_.store().begin();
-    const auto stored =
-        find_chunk(txn, engine_.store(), engine_.shard(), pack_.pack_scope_id, chunk_.ordinal);
+    const auto stored = find_chunk(engine_.at(txn), pack_.pack_scope_id, chunk_.ordinal);
     if (!stored) return fail(Code::kInstallIncomplete);
     if (!*stored) return false;
     if (**stored != wire::encode(chunk_)) return fail(Code::kDigestMismatch);
@@ -127,7 +125,7 @@ InstallResult<Blake3Digest> digest_artifact(const File& file, uint64_t length) {
 InstallResult<std::optional<Bytes>> stored_artifact_digest(const exec::Engine& engine,
                                                            uint64_t scope) {
   rivize::Txn txn = engine.store().begin();
-  const auto row = find_chunk(txn, engine.store(), engine.shard(), scope, 0);
+  const auto row = find_chunk(engine.at(txn), scope, 0);
   if (!row) return fail(Code::kInstallIncomplete);
   if (!*row) return std::nullopt;
   auto chunk = wire::decode<pb::PutPackArtifactChunk>(**row);
@@ -160,7 +158,7 @@ kelbrant::Result<ChunkedFile> open_stored_artifact(const storage::Store& store, 
                                 [](ByteView) -> IoResult<> { return {}; }));
   return ChunkedFile([&store, shard, scope, txn = std::move(txn),
                       ordinal = uint32_t(0)] mutable -> IoResult<Bytes> {
-    const auto row = find_chunk(txn, store, shard, scope, ordinal++);
+    const auto row = find_chunk({txn, store, shard}, scope, ordinal++);
     if (!row) return fail(IoError::other(row.error().message()));
     if (!*row) return Bytes();
     auto chunk = wire::decode<pb::PutPackArtifactChunk>(**row);

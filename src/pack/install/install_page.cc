@@ -24,7 +24,7 @@ kelbrant::Result<std::optional<pb::EffectsBatch>> InstallPage::make_room(
   rivize::Txn txn = store.begin();
   const auto evict = [&](ByteView uuid, const graph::Owner& owner) -> kelbrant::Result<> {
     std::ranges::move(
-        TRY(graph::take_over(txn, store, shard, storage::Uuid16::load(uuid.data()), owner)),
+        TRY(graph::take_over({txn, store, shard}, storage::Uuid16::load(uuid.data()), owner)),
         std::back_inserter(batch.effects));
     return {};
   };

@@ -31,7 +31,7 @@ class Comparison {
 
   // After all records were checked: fails if the scope has others.
   InstallResult<> finish(uint64_t scope) {
-    const auto stored = graph::read_pack_scope_counts_in_txn(txn_, store_, shard_, scope);
+    const auto stored = graph::read_pack_scope_counts_in_txn({txn_, store_, shard_}, scope);
     if (!stored) return fail(Code::kInstallIncomplete);
     if (*stored != found_) return fail(Code::kDigestMismatch);
     return {};

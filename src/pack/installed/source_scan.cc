@@ -67,7 +67,7 @@ class SourceScan {
   }
 
   edge::Result<pb::PackSourceRecord> read_node(const Uuid16& uuid) {
-    auto node = graph::get_node(txn_, store_, shard_, uuid);
+    auto node = graph::get_node({txn_, store_, shard_}, uuid);
     if (!node) return fail(edge::internal("reading Pack source node failed"));
     if (!*node) return fail(edge::unavailable("Pack source index points at no node"));
     pb::PackSourceRecord record;
@@ -76,7 +76,7 @@ class SourceScan {
   }
 
   edge::Result<pb::PackSourceRecord> read_edge(const Uuid16& uuid) {
-    auto edge = graph::get_edge(txn_, store_, shard_, uuid);
+    auto edge = graph::get_edge({txn_, store_, shard_}, uuid);
     if (!edge) return fail(edge::internal("reading Pack source edge failed"));
     if (!*edge) return fail(edge::unavailable("Pack source index points at no edge"));
     pb::PackSourceRecord record;

@@ -173,7 +173,7 @@ class Plan {
   Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
     std::set<Uuid16> others;
     for (const Uuid16& uuid : edges) {
-      auto edge = TRY(graph::get_edge(txn_, engine_.store(), engine_.shard(), uuid));
+      auto edge = TRY(graph::get_edge(engine_.at(txn_), uuid));
       if (!edge || edge->etype != graph::etypes::kSupersedes || edge->src != loser.view()) {
         others.insert(uuid);
         continue;
@@ -188,7 +188,7 @@ class Plan {
   // A set, since an edge from the node to itself has two rows.
   Result<std::set<Uuid16>> edges_of(const Uuid16& node) {
     std::set<Uuid16> edges;
-    TRY(graph::scan_edges(txn_, engine_.store(), engine_.shard(), node,
+    TRY(graph::scan_edges(engine_.at(txn_), node,
                           [&](storage::Role, const Uuid16& edge) { edges.insert(edge); }));
     return edges;
   }
@@ -198,7 +198,7 @@ class Plan {
   }
 
   Result<std::optional<pb::NodeRecord>> find(const Uuid16& uuid) {
-    return graph::get_node(txn_, engine_.store(), engine_.shard(), uuid);
+    return graph::get_node(engine_.at(txn_), uuid);
   }
 
   exec::Engine& engine_;

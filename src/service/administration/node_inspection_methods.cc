@@ -243,7 +243,7 @@ class NodeInspection {
     const auto engine = std::ranges::find(engines, shard, &exec::Engine::shard);
     if (engine == engines.end()) return false;
     rivize::Txn txn = (*engine)->store().begin();
-    return storage::is_installing(txn, (*engine)->store(), shard).value_or(false);
+    return storage::is_installing({txn, (*engine)->store(), shard}).value_or(false);
   }
 
   // Empty if it cannot be read.

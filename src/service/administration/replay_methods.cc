@@ -48,7 +48,7 @@ class Replays {
       Plan plan(checkpoint, current);
       if (static_cast<pb::EnrichState>(checkpoint.stage) > pb::EnrichState::kContextRetrieved) {
         rivize::Txn txn = store.begin();
-        if (!TRY(graph::has_node(txn, store, shard, *episode))) {
+        if (!TRY(graph::has_node({txn, store, shard}, *episode))) {
           plan.rewind.reset();
           if (plan.state == pb::EnrichState::kFailed) plan.rewind = {pb::EnrichState::kEnriched};
         }

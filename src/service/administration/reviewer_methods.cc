@@ -42,7 +42,7 @@ Result<std::optional<Turn>> newest_turn(const graph::Store& store, uint32_t shar
     newest.emplace(seq, std::move(turn));
     return storage::Walk::kStop;
   };
-  TRY(graph::visit_newest_turns(txn, store, shard, session, visit, last));
+  TRY(graph::visit_newest_turns({txn, store, shard}, session, visit, last));
   return newest;
 }
 

@@ -207,10 +207,10 @@ class StoreInspection {
     const graph::Store& store = TRY(engine_of(shard))->store();
     rivize::Txn txn = store.begin();
     const uint32_t limit = request.page_size == 0 ? kPage : request.page_size;
-    graph::EnrichmentCheckpointPage page = TRY(
-        in_context("enrichment checkpoint read failed",
-                   graph::scan_enrichment_checkpoint_headers(
-                       txn, store, shard, request.group_id, after, std::min(limit, kLargestPage))));
+    graph::EnrichmentCheckpointPage page = TRY(in_context(
+        "enrichment checkpoint read failed",
+        graph::scan_enrichment_checkpoint_headers({txn, store, shard}, request.group_id, after,
+                                                  std::min(limit, kLargestPage))));
     pb::EnrichmentCheckpointList reply{.shard_id = shard, .applied_index = page.applied_index};
     for (graph::EnrichmentCheckpointHeader& header : page.headers) {
       reply.checkpoints.push_back(checkpoint_info(std::move(header)));

@@ -28,9 +28,8 @@ void conflict_methods(const Collaborators& node, edge::Routes& routes) {
             TRY(visible_nodes(call, *engine, kDoing, request.group_id, graph::labels::kConflict));
         rivize::Txn txn = TRY(begin_read(*engine));
         for (pb::NodeRecord& marker : markers) {
-          auto facts =
-              TRY(in_context(kDoing, graph::disputed_facts(txn, engine->store(), engine->shard(),
-                                                           scope, marker, now_us)));
+          auto facts = TRY(
+              in_context(kDoing, graph::disputed_facts(engine->at(txn), scope, marker, now_us)));
           if (!facts.empty()) reply.conflicts.push_back({std::move(marker.uuid), std::move(facts)});
         }
         return reply;

@@ -73,14 +73,13 @@ graph::AclScope scope_of_accesses(const edge::Call& call, std::string_view group
 
 // The accessed elements that may be shown, the latest first. Statistics outlive their elements, and
 // also tell of facts that have ended and of duplicates.
-Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn, const graph::Store& store,
-                                                     uint32_t shard, const graph::AclScope& scope,
-                                                     size_t limit) {
+Result<std::vector<pb::RecentElement>> recently_used(const graph::ShardView& at,
+                                                     const graph::AclScope& scope, size_t limit) {
   const int64_t now_us = Clock::system().now_us();
   const auto kind_if_shown = [&](const Uuid16& uuid) -> Result<std::optional<pb::ResultKind>> {
-    if (const auto node = TRY(graph::get_node(txn, store, shard, uuid))) {
+    if (const auto node = TRY(graph::get_node({at}, uuid))) {
       if (scope.admits(*node) && !graph::is_superseded(*node)) return pb::ResultKind::kNode;
-    } else if (const auto edge = TRY(graph::get_edge(txn, store, shard, uuid))) {
+    } else if (const auto edge = TRY(graph::get_edge({at}, uuid))) {
       if (scope.admits(*edge) && !graph::has_ended(*edge, now_us)) return pb::ResultKind::kEdge;
     }
     return std::nullopt;
@@ -107,21 +106,19 @@ Result<std::vector<pb::RecentElement>> recently_used(rivize::Txn& txn, const gra
     std::ranges::push_heap(latest, comes_first);
     return {};
   };
-  TRY(graph::visit_accesses(txn, store, shard, scope.only_groups(), add));
+  TRY(graph::visit_accesses({at}, scope.only_groups(), add));
   std::ranges::sort_heap(latest, comes_first);
   return latest;
 }
 
-Result<std::vector<pb::RecentElement>> latest_turns(rivize::Txn& txn, const graph::Store& store,
-                                                    uint32_t shard, const Uuid16& session,
-                                                    size_t limit) {
+Result<std::vector<pb::RecentElement>> latest_turns(const graph::ShardView& at,
+                                                    const Uuid16& session, size_t limit) {
   std::vector<pb::RecentElement> elements;
-  TRY(graph::visit_newest_turns(
-      txn, store, shard, session, [&](uint64_t seq, const pb::SessionMessage& turn) {
-        elements.push_back({working_memory_id(session, seq), pb::ResultKind::kUnspecified,
-                            turn.last_touch_us / 1000, pb::RecentSource::kSession});
-        return elements.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;
-      }));
+  TRY(graph::visit_newest_turns({at}, session, [&](uint64_t seq, const pb::SessionMessage& turn) {
+    elements.push_back({working_memory_id(session, seq), pb::ResultKind::kUnspecified,
+                        turn.last_touch_us / 1000, pb::RecentSource::kSession});
+    return elements.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;
+  }));
   return elements;
 }
 
@@ -166,13 +163,12 @@ class Contexts {
     rivize::Txn txn = TRY(begin_read(*engine));
 
     const graph::AclScope scope = scope_of_accesses(call, request.group_id);
-    pb::WhereLeftOffResponse reply{TRY(
-        in_context(kDoing, recently_used(txn, engine->store(), engine->shard(), scope, limit)))};
+    pb::WhereLeftOffResponse reply{
+        TRY(in_context(kDoing, recently_used(engine->at(txn), scope, limit)))};
     if (reply.elements.empty() && !request.session_id.empty() &&
         covers_group(call, request.group_id)) {
       const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
-      reply.elements = TRY(
-          in_context(kDoing, latest_turns(txn, engine->store(), engine->shard(), session, limit)));
+      reply.elements = TRY(in_context(kDoing, latest_turns(engine->at(txn), session, limit)));
     }
     return reply;
   }

@@ -183,7 +183,7 @@ class Documents {
     const bool is_known = TRY(claim_node(write, uuid, graph::Owner::of(node))).has_value();
     const graph::Uuid16 session =
         graph::session_uuid_from_id(document.did, graph::content_session_id(key));
-    const uint64_t seq = TRY(graph::next_session_seq(write.txn, write.store, write.shard, session));
+    const uint64_t seq = TRY(graph::next_session_seq(write.at(), session));
     // A wipe of what was learned from a shared document takes its text, too, but leaves the node.
     if (is_known && (seq > 0 || !document.is_shared)) return {};
     node.uuid = uuid.to_bytes();

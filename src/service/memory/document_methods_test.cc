@@ -25,7 +25,7 @@ struct Stored {
   Stored(const exec::Engine& engine, const pb::AddDocumentResponse& reply,
          std::string_view group = "") {
     rivize::Txn txn = engine.store().begin();
-    node = must(graph::get_node(txn, engine.store(), engine.shard(), uuid(reply, group)));
+    node = must(graph::get_node(engine.at(txn), uuid(reply, group)));
     const auto session = graph::session_uuid_from_id(
         reply.content_did, graph::content_session_id(to_hex(reply.content_id)));
     for (auto& [seq, turn] : must(graph::scan_session(engine.store(), engine.shard(), session))) {
@@ -134,11 +134,8 @@ TEST_F(DocumentMethods, TurnsAreLinkedToWhereTheyComeFrom) {
                    {.group_id = group, .content_ref = document.content_id}));
     const std::string_view owner = stored(document).node ? "" : std::string_view(group);
     rivize::Txn txn = node.engine().store().begin();
-    const auto links = must(graph::expand_in(txn, node.engine().store(), node.engine().shard(),
-                                             Stored::uuid(document, owner)));
-    return must(
-               graph::get_edge(txn, node.engine().store(), node.engine().shard(), links.at(0).edge))
-        ->acl_tag;
+    const auto links = must(graph::expand_in(node.engine().at(txn), Stored::uuid(document, owner)));
+    return must(graph::get_edge(node.engine().at(txn), links.at(0).edge))->acl_tag;
   };
   // Nobody else sees whose turns refer to a document.
   const auto own = must(upload(node.channel(), "alpha", "a secret"));

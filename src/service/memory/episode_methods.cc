@@ -44,7 +44,7 @@ class EpisodeRound {
   Result<uint64_t> take_seq(const Uuid16& session) {
     auto entry = next_seq_.find(session);
     if (entry == next_seq_.end()) {
-      const uint64_t next = TRY(graph::next_session_seq(txn_, store, shard, session));
+      const uint64_t next = TRY(graph::next_session_seq({txn_, store, shard}, session));
       entry = next_seq_.emplace(session, next).first;
     }
     return entry->second++;

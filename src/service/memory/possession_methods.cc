@@ -50,12 +50,11 @@ edge::Result<> check_content_id(ByteView content_id) {
                  "content_id must be a 32-byte content-id");
 }
 
-Result<std::optional<pb::Challenge>> find_challenge(rivize::Txn& txn, const graph::Store& store,
-                                                    uint32_t shard, ByteView nonce) {
+Result<std::optional<pb::Challenge>> find_challenge(const graph::ShardView& at, ByteView nonce) {
   authz::ChallengeNonce key;
   std::ranges::copy(nonce, key.begin());
-  return graph::get_record<pb::Challenge>(txn, store[Cf::kChallenges],
-                                          storage::keys::challenge_key(shard, key));
+  return graph::get_record<pb::Challenge>(at.txn, at.store[Cf::kChallenges],
+                                          storage::keys::challenge_key(at.shard, key));
 }
 
 class Possession {
@@ -164,13 +163,11 @@ class Possession {
   edge::Result<std::optional<Expected>> look_up(exec::Engine& engine,
                                                 const pb::PossessionProof& request) const {
     rivize::Txn txn = TRY(begin_read(engine));
-    auto challenge =
-        TRY(in_context("CompletePossessionProof read",
-                       find_challenge(txn, engine.store(), engine.shard(), request.nonce)));
-    const auto document =
-        TRY(in_context("CompletePossessionProof read",
-                       graph::get_node(txn, engine.store(), engine.shard(),
-                                       authz::content_node_uuid(request.content_id))));
+    auto challenge = TRY(
+        in_context("CompletePossessionProof read", find_challenge(engine.at(txn), request.nonce)));
+    const auto document = TRY(
+        in_context("CompletePossessionProof read",
+                   graph::get_node(engine.at(txn), authz::content_node_uuid(request.content_id))));
     // Who can guess a private document must not learn that another group has stored it.
     const AclTag shared{AclTag::Kind::kContent, authz::content_acl_id(request.content_id)};
     if (!challenge || !document || document->acl_tag != shared.to_bytes()) return std::nullopt;
@@ -186,7 +183,7 @@ class Possession {
   // Uses up the challenge: of several calls with the right proof, only one succeeds.
   static edge::Result<bool> redeem(exec::Engine& engine, const Bytes& nonce) {
     return commit(engine, kStrangers, [&](GroupWrite& write) -> edge::Result<bool> {
-      if (!TRY(find_challenge(write.txn, write.store, write.shard, nonce))) return false;
+      if (!TRY(find_challenge(write.at(), nonce))) return false;
       write.add(pb::Effect::purge_challenges({.nonces = {nonce}}));
       return true;
     });

@@ -55,7 +55,7 @@ void promote_turns(const edge::Call& call, exec::Engine& engine, const Uuid16& s
   Holding memory(call.account());
   bool has_room = true;
   const auto turns = dream::working_memory_view(
-      *txn, engine.store(), engine.shard(), session, Clock::system().now_us(), 0,
+      engine.at(*txn), session, Clock::system().now_us(), 0,
       [&](size_t bytes) { return has_room = has_room && memory.take(bytes); });
   if (!turns || !has_room) return;
   dream::StatsBuffer stats;

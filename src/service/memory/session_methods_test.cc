@@ -56,7 +56,7 @@ TEST_F(SessionMethods, ClosingMakesWhatIsInMindMoreImportant) {
   const storage::Store& store = node.engine().store();
   rivize::Txn txn = store.begin();
   const auto stats =
-      must(graph::get_stats(txn, store, node.engine().shard(), storage::group_digest("g"),
+      must(graph::get_stats({txn, store, node.engine().shard()}, storage::group_digest("g"),
                             storage::parse_uuid(episode).value()));
   ASSERT_TRUE(stats);
   EXPECT_NEAR(stats->importance_promotion, 0.1, 0.05);

@@ -161,7 +161,7 @@ class Trees {
           if (stored && !covers_group(call, stored->group_id)) return fail(missing_node("root"));
           if (!stored && given) {
             // A relationship of the same uuid would have the same vectors.
-            const auto edge = TRY(graph::get_edge(write.txn, write.store, write.shard, root));
+            const auto edge = TRY(graph::get_edge(write.at(), root));
             if (edge && !covers_group(call, edge->group_id)) return fail(missing_node("root"));
           }
           if (!stored) tree.add_node(root, std::move(request.root_name));
@@ -231,7 +231,7 @@ class Trees {
     for (bool is_done = false; !is_done;) {
       TRY(check_waiting(call));
       rivize::Txn txn = TRY(begin_read(engine));
-      const uint64_t depth = TRY(graph::tree_depth(txn, engine.store(), engine.shard(), node));
+      const uint64_t depth = TRY(graph::tree_depth(engine.at(txn), node));
       graph::KnownChildren children(std::move(txn), engine.store(), engine.shard(), is_visible);
       TRY(read(children));
       is_done = TRY(commit(engine, group_id, [&](GroupWrite& write) -> edge::Result<bool> {
@@ -265,7 +265,7 @@ class Trees {
       room = call.keep(sizeof(pb::TreeNode) + node.name.size() + node.group_id.size());
       return room.has_value();
     };
-    auto tree = graph::get_tree(txn, engine.store(), engine.shard(), root, admits);
+    auto tree = graph::get_tree(engine.at(txn), root, admits);
     TRY(std::move(room));
     return tree;
   }

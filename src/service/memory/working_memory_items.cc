@@ -35,10 +35,10 @@ edge::Result<std::vector<pb::SessionBufferItem>> working_memory_items(
         size += 2 * bytes;  // a turn is in the answer as a record, and encoded
         return size <= room;
       };
-      auto turns = TRY(in_context(
-          "session_buffer scan",
-          dream::working_memory_view(txn, engine->store(), engine->shard(), session,
-                                     Clock::system().now_us(), min_attention, may_keep)));
+      auto turns = TRY(
+          in_context("session_buffer scan",
+                     dream::working_memory_view(engine->at(txn), session, Clock::system().now_us(),
+                                                min_attention, may_keep)));
       if (size <= room) return items_of(std::move(turns));
     }
     TRY(call.keep(size - room));

@@ -100,7 +100,7 @@ class PackExporter {
                                                const pack::PackSelection& selection) const {
     const auto engine = TRY(coordinator_->route(group, Access::kRead));
     rivize::Txn txn = TRY(begin_read(*engine));
-    return TRY(pack::export_logical_scope(txn, engine->store(), engine->shard(), group, selection));
+    return TRY(pack::export_logical_scope(engine->at(txn), group, selection));
   }
 
   edge::Result<pb::PackManifestCore> read_manifest(pb::ExportPackRequest& request) const {

@@ -286,7 +286,7 @@ class Searches {
         {exec::CommitMode::kForeground, group_id},
         [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
           rivize::Txn txn = store.begin();
-          const auto previous = graph::get_context_manifest(txn, store, shard, group_id, session);
+          const auto previous = graph::get_context_manifest({txn, store, shard}, group_id, session);
           if (previous && *previous) {
             for (const auto& entry : (*previous)->entries) {
               if (const auto uuid = Uuid16::from_bytes(entry.uuid)) earlier.push_back(*uuid);

@@ -41,8 +41,8 @@ Result<std::optional<std::string>> text_to_embed(rivize::Txn& txn, const VectorS
 
   // A node and an edge can have the same uuid. A vector that either of them owns for a pack is the
   // pack's.
-  auto node = TRY(graph::get_node(txn, vectors.store, vectors.shard, element));
-  auto edge = TRY(graph::get_edge(txn, vectors.store, vectors.shard, element));
+  auto node = TRY(graph::get_node({txn, vectors.store, vectors.shard}, element));
+  auto edge = TRY(graph::get_edge({txn, vectors.store, vectors.shard}, element));
   if ((node && !is_writable(node->acl_tag)) || (edge && !is_writable(edge->acl_tag))) {
     return std::nullopt;
   }

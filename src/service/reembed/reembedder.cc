@@ -174,8 +174,7 @@ bool Reembedder::has_note(Engine& engine, uint8_t kind) const {
   // A replica that is out of reach or behind shows nothing. There is a next time.
   auto txn = engine.begin_read(ReadConsistency::stale(0));
   if (!txn) return false;
-  const auto note = graph::dedup::find(*txn, engine.store(), engine.shard(), note_id(kind),
-                                       Clock::system().now_us());
+  const auto note = graph::dedup::find(engine.at(*txn), note_id(kind), Clock::system().now_us());
   return note && *note;
 }
 

@@ -32,7 +32,7 @@ Result<> scan_status(const rivize::Iterator& rows) {
 Result<> write_stream(const Store& store, rivize::Txn& txn, uint32_t shard,
                       SnapshotWriter::Sink sink) {
   // The receiver removes `kInstalling` at the end, and would take a partial shard for a whole one.
-  TRY(require_all_rows(txn, store, shard));
+  TRY(require_all_rows({txn, store, shard}));
   SnapshotWriter writer(sink);
   for (const Family& family : kFamilies) {
     if (family.origin != Family::kReplicated) continue;
@@ -144,15 +144,16 @@ Result<> read_stream(const Store& store, uint32_t shard, SnapshotReader::Source 
 
 }  // namespace
 
-Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard) {
-  return TRY(txn.find(store[Cf::kSMeta], keys::meta_key(shard, MetaTag::kInstalling))).has_value();
+Result<bool> is_installing(const ShardView& at) {
+  return TRY(at.find(Cf::kSMeta, keys::meta_key(at.shard, MetaTag::kInstalling))).has_value();
 }
 
-Result<> require_all_rows(rivize::Txn& txn, const Store& store, uint32_t shard) {
-  if (!TRY(is_installing(txn, store, shard))) return {};
-  return fail(Error(
-      Error::kUnavailable,
-      fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet", shard)));
+Result<> require_all_rows(const ShardView& at) {
+  if (!TRY(is_installing(at))) return {};
+  return fail(
+      Error(Error::kUnavailable,
+            fmt::format("at.shard {} is installing a snapshot; a stale read cannot be served yet",
+                        at.shard)));
 }
 
 Result<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint32_t shard,

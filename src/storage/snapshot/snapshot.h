@@ -12,7 +12,7 @@
 #include "base/files/file.h"
 #include "base/result.h"
 #include "settings/catalog.h"
-#include "storage/store.h"
+#include "storage/shard_view.h"
 
 namespace kelbrant::storage {
 
@@ -32,10 +32,10 @@ Result<uint64_t> spool_shard_to_file(const Store& store, rivize::Txn& view, uint
 Result<> import_shard_streaming(const Store& store, uint32_t shard, const File& file);
 
 // Whether the transaction sees the rows of an unfinished import.
-Result<bool> is_installing(rivize::Txn& txn, const Store& store, uint32_t shard);
+Result<bool> is_installing(const ShardView& at);
 
 // Fails if it does. To be asked before rows are served, or missing ones taken for absent.
-Result<> require_all_rows(rivize::Txn& txn, const Store& store, uint32_t shard);
+Result<> require_all_rows(const ShardView& at);
 
 inline constexpr size_t kSnapshotBatchRows = settings::constant("storage.snapshot_batch");
 

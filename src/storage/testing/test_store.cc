@@ -11,10 +11,10 @@ StoreOptions test_store_options(FileSystem& file_system) {
           .file_system = &file_system};
 }
 
-ShardRows shard_rows(rivize::Txn& txn, const Store& store, uint32_t shard) {
+ShardRows shard_rows(const ShardView& at) {
   ShardRows rows;
   for (const Family& family : kFamilies) {
-    must(scan_prefix(txn, store[family.id], keys::shard_prefix(shard),
+    must(scan_prefix(at.txn, at.store[family.id], keys::shard_prefix(at.shard),
                      [&](ByteView key, ByteView value) {
                        rows.emplace_hint(rows.end(), std::pair(family.id, Bytes(key)), value);
                      }));
@@ -24,7 +24,7 @@ ShardRows shard_rows(rivize::Txn& txn, const Store& store, uint32_t shard) {
 
 ShardRows shard_rows(const Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
-  return shard_rows(txn, store, shard);
+  return shard_rows({txn, store, shard});
 }
 
 ShardRows replicated_rows(const Store& store, uint32_t shard) {

@@ -11,7 +11,7 @@
 
 #include "base/bytes.h"
 #include "base/testing/test.h"
-#include "storage/store.h"
+#include "storage/shard_view.h"
 #include "storage/testing/samples.h"
 
 namespace kelbrant::storage {
@@ -21,7 +21,7 @@ StoreOptions test_store_options(FileSystem& file_system = FileSystem::real());
 
 // Every row of a shard, to compare two states.
 using ShardRows = std::map<std::pair<Cf, Bytes>, Bytes>;
-ShardRows shard_rows(rivize::Txn& txn, const Store& store, uint32_t shard);
+ShardRows shard_rows(const ShardView& at);
 ShardRows shard_rows(const Store& store, uint32_t shard);
 // Only the replicated rows.
 ShardRows replicated_rows(const Store& store, uint32_t shard);

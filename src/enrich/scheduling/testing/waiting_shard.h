@@ -84,7 +84,7 @@ class WaitingShard {
     const exec::Engine& engine = *shard.engine();
     const Uuid16 uuid = graph::session_uuid_from_id(group, session);
     rivize::Txn txn = engine.store().begin();
-    const uint64_t seq = must(graph::next_session_seq(txn, engine.store(), engine.shard(), uuid));
+    const uint64_t seq = must(graph::next_session_seq(engine.at(txn), uuid));
     graph::CanonicalEpisode turn = graph::canonicalize({.group_id = std::move(group),
                                                         .session_id = std::move(session),
                                                         .content = std::move(content),

@@ -59,8 +59,7 @@ Episode EnrichedShard::add(std::string_view date, std::string text, pb::AddEpiso
   request.t_ref_us = at(date);
   const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
   rivize::Txn txn = engine().store().begin();
-  const uint64_t seq =
-      must(graph::next_session_seq(txn, engine().store(), engine().shard(), session));
+  const uint64_t seq = must(graph::next_session_seq(engine().at(txn), session));
   auto turn = graph::canonicalize(std::move(request), session, seq, Clock::system().now_us(), {});
   const Episode episode{turn.episode_uuid, *turn.enrichment.checkpoint};
   shard_.put({pb::Effect::append_session_message(std::move(turn.append)),
@@ -136,8 +135,7 @@ std::string EnrichedShard::shown(const pb::EdgeRecord& fact) const {
   const exec::Engine& engine = *shard_.engine();
   rivize::Txn txn = engine.store().begin();
   const auto name = [&](const Bytes& uuid) {
-    return must(graph::get_node(txn, engine.store(), engine.shard(), Uuid16::load(uuid.data())))
-        ->name;
+    return must(graph::get_node(engine.at(txn), Uuid16::load(uuid.data())))->name;
   };
   return fmt::format("{} {} {}", name(fact.src), fact.name, name(fact.dst));
 }
@@ -163,8 +161,7 @@ std::vector<std::string> EnrichedShard::search(std::string word, std::string_vie
   std::vector<std::string> facts;
   rivize::Txn txn = engine().store().begin();
   for (const pb::ScoredResult& result : found.results) {
-    const auto fact = must(graph::get_edge(txn, engine().store(), engine().shard(),
-                                           *storage::parse_uuid(result.uuid)));
+    const auto fact = must(graph::get_edge(engine().at(txn), *storage::parse_uuid(result.uuid)));
     facts.push_back(shown(*fact) + (result.stale_flag ? " (stale)" : "") +
                     (result.conflict_ref ? " (disputed)" : ""));
   }

@@ -14,17 +14,17 @@ using storage::Key;
 constexpr Cf kCommands = Cf::kGNode;
 constexpr Cf kCounter = Cf::kMState;
 
-Result<uint64_t> read_count(rivize::Txn& txn, const storage::Store& store, uint32_t shard) {
-  const auto row = TRY(txn.find(store[kCounter], Key::of(shard)));
+Result<uint64_t> read_count(const storage::ShardView& at) {
+  const auto row = TRY(at.find(kCounter, Key::of(at.shard)));
   return row ? load_be<uint64_t>(row->data()) : 0;
 }
 
-Result<graph::ApplyReply> commit_command(rivize::Txn& txn, const storage::Store& store,
-                                         uint32_t shard, const graph::AppliedMarker& marker,
+Result<graph::ApplyReply> commit_command(const storage::ShardView& at,
+                                         const graph::AppliedMarker& marker,
                                          const pb::EffectsBatch& batch) {
-  TRY(txn.put(store[kCommands], Key::of(shard, marker.index), batch.request_id));
-  TRY(graph::write_applied_marker(txn, store, shard, marker));
-  TRY(txn.commit());
+  TRY(at.txn.put(at.store[kCommands], Key::of(at.shard, marker.index), batch.request_id));
+  TRY(graph::write_applied_marker(at, marker));
+  TRY(at.txn.commit());
   return graph::ApplyReply{marker.index, 1};
 }
 
@@ -42,16 +42,16 @@ Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t sh
                                         const graph::AppliedMarker& marker,
                                         const pb::EffectsBatch& batch) {
   rivize::Txn txn = store.begin();
-  return commit_command(txn, store, shard, marker, batch);
+  return commit_command({txn, store, shard}, marker, batch);
 }
 
 Result<graph::ApplyReply> count_command(const storage::Store& store, uint32_t shard,
                                         const graph::AppliedMarker& marker,
                                         const pb::EffectsBatch& batch) {
   rivize::Txn txn = store.begin();
-  const uint64_t count = TRY(read_count(txn, store, shard)) + 1;
+  const uint64_t count = TRY(read_count({txn, store, shard})) + 1;
   TRY(txn.put(store[kCounter], Key::of(shard), Key::of(count)));
-  return commit_command(txn, store, shard, marker, batch);
+  return commit_command({txn, store, shard}, marker, batch);
 }
 
 std::vector<std::string> stored_commands(const storage::Store& store) {
@@ -64,7 +64,7 @@ std::vector<std::string> stored_commands(const storage::Store& store) {
 
 uint64_t counted_commands(const storage::Store& store, uint32_t shard) {
   rivize::Txn txn = store.begin();
-  return must(read_count(txn, store, shard));
+  return must(read_count({txn, store, shard}));
 }
 
 }  // namespace kelbrant::exec

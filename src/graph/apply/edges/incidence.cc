@@ -19,8 +19,7 @@ uint64_t hash_of(Role role, const Uuid16& edge) { return xxh3(Key::of(role, edge
 
 // Empty for a node without edges.
 Result<IncidenceSummary> read_summary(ApplyContext& ctx, const Uuid16& node) {
-  const auto row =
-      TRY(ctx.txn.find(ctx.store[Cf::kGEdgeIncidence], keys::incidence_key(ctx.shard, node)));
+  const auto row = TRY(ctx.find(Cf::kGEdgeIncidence, keys::incidence_key(ctx.shard, node)));
   if (!row) return IncidenceSummary();
   const auto summary = keys::parse_incidence_value(*row);
   if (!summary || summary->count == 0) return fail(malformed("incidence summary"));
@@ -68,7 +67,7 @@ Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& rec
   int held = 0;
   for (const Role role : kRoles) {
     const Key key = keys::adjacency_key(ctx.shard, role, ends, edge);
-    const bool is_held = TRY(ctx.txn.find(ctx.store[adjacency_family(role)], key)).has_value();
+    const bool is_held = TRY(ctx.find(adjacency_family(role), key)).has_value();
     held |= is_held << std::to_underlying(role);
   }
   const auto roles = static_cast<RoleSet>(held);
@@ -81,13 +80,13 @@ Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& rec
 
 Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node) {
   const Key key = keys::incidence_key(ctx.shard, node);
-  return TRY(ctx.txn.find(ctx.store[Cf::kGEdgeIncidence], key)).has_value();
+  return TRY(ctx.find(Cf::kGEdgeIncidence, key)).has_value();
 }
 
 Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node) {
   std::vector<Uuid16> edges;
   IncidenceSummary listed;
-  TRY(scan_edges(ctx.txn, ctx.store, ctx.shard, node, [&](Role role, const Uuid16& edge) {
+  TRY(scan_edges(ctx, node, [&](Role role, const Uuid16& edge) {
     edges.push_back(edge);
     ++listed.count;
     listed.hashes += hash_of(role, edge);

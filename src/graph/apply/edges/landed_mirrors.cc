@@ -9,7 +9,7 @@ namespace kelbrant::graph {
 Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t depth) {
   // Writers choose uuids, so a mirror can name an edge that this shard owns. It is then ignored.
   const auto is_own = [&](ByteView edge) -> Result<bool> {
-    return owns_edge(ctx.txn, ctx.store, ctx.shard, TRY(checked_uuid(edge)));
+    return owns_edge(ctx, TRY(checked_uuid(edge)));
   };
   const pb::Effect::Op& op = mirror.effect->op;
   if (const pb::EdgeRecord* edge = op.put_edge()) {

@@ -21,10 +21,9 @@ Result<> mirror_out(ApplyContext& ctx, const pb::MirrorOut& mirror) {
   if (!wire::check(mirror).readable(kLevelsAroundMirror)) {
     return fail(invalid_batch("mirror nests too deeply"));
   }
-  const uint64_t seq =
-      TRY(read_meta_number(ctx.txn, ctx.store, ctx.shard, MetaTag::kOutboxSeq, "outbox seq"));
+  const uint64_t seq = TRY(read_meta_number(ctx, MetaTag::kOutboxSeq, "outbox seq"));
   TRY(ctx.txn.put(ctx.store[Cf::kSOutbox], keys::outbox_key(ctx.shard, seq), wire::encode(mirror)));
-  return write_meta_number(ctx.txn, ctx.store, ctx.shard, MetaTag::kOutboxSeq, seq + 1);
+  return write_meta_number(ctx, MetaTag::kOutboxSeq, seq + 1);
 }
 
 pb::MirrorOut inverse_edge_mirror(uint32_t target_shard, const pb::EdgeRecord& edge) {

@@ -38,7 +38,7 @@ class Mirrors : public ApplyTest {
 
   std::optional<pb::EdgeRecord> other_copy() const {
     rivize::Txn txn = other_store->begin();
-    return must(get_edge(txn, *other_store, kOther, kEdge));
+    return must(get_edge({txn, *other_store, kOther}, kEdge));
   }
 
   static inline const Uuid16 kEdge = filled_uuid(0xee);

@@ -131,27 +131,24 @@ class InstallShape {
 // The rules that need the shard's rows.
 class StateRules {
  public:
-  StateRules(rivize::Txn& txn, const Store& store, uint32_t shard)
-      : txn_(txn), store_(store), shard_(shard) {}
+  StateRules(const ShardView& at) : at_(at) {}
 
   // Installing the same record again is allowed; changing a stored one is not.
   Result<> check_install(const pb::EffectsBatch& batch) {
     for (const pb::Effect& effect : batch.effects) {
       if (const pb::NodeRecord* node = effect.op.put_node()) {
         const Uuid16 uuid = TRY(checked_uuid(node->uuid));
-        const auto stored = TRY(stored_node(txn_, store_, shard_, uuid));
+        const auto stored = TRY(stored_node(at_, uuid));
         TRY(require(!stored || *stored == *node,
                     "Pack install cannot overwrite a nonidentical node"));
-        TRY(require(!TRY(stored_edge(txn_, store_, shard_, uuid)),
-                    "Pack install node UUID aliases an edge"));
+        TRY(require(!TRY(stored_edge(at_, uuid)), "Pack install node UUID aliases an edge"));
         installed_.emplace(uuid, node);
       } else if (const pb::EdgeRecord* edge = effect.op.put_edge()) {
         const Uuid16 uuid = TRY(checked_uuid(edge->edge_uuid));
-        const auto stored = TRY(stored_edge(txn_, store_, shard_, uuid));
+        const auto stored = TRY(stored_edge(at_, uuid));
         TRY(require(!stored || *stored == *edge,
                     "Pack install cannot overwrite a nonidentical edge"));
-        TRY(require(!TRY(stored_node(txn_, store_, shard_, uuid)),
-                    "Pack install edge UUID aliases a node"));
+        TRY(require(!TRY(stored_node(at_, uuid)), "Pack install edge UUID aliases a node"));
         TRY(check_endpoint(*edge, edge->src));
         TRY(check_endpoint(*edge, edge->dst));
       }
@@ -162,8 +159,8 @@ class StateRules {
   // Chunk 0 must come first: it says which file the others must belong to.
   Result<> check_artifact(const pb::EffectsBatch& batch) {
     const pb::PutPackArtifactChunk& first = *batch.effects.front().op.put_pack_artifact_chunk();
-    const Key opening = keys::pack_artifact_chunk_key(shard_, first.pack_scope_id, 0);
-    if (const auto row = TRY(txn_.find(store_[Cf::kPackIndex], opening))) {
+    const Key opening = keys::pack_artifact_chunk_key(at_.shard, first.pack_scope_id, 0);
+    if (const auto row = TRY(at_.find(Cf::kPackIndex, opening))) {
       const auto stored = TRY(wire::decode<pb::PutPackArtifactChunk>(*row));
       TRY(validate_stored_pack_artifact_chunk(stored, 0));
       return require(same_pack_artifact_identity(first, stored),
@@ -184,7 +181,7 @@ class StateRules {
     if (const auto installed = installed_.find(uuid); installed != installed_.end()) {
       node = installed->second;
     } else {
-      stored = TRY(stored_node(txn_, store_, shard_, uuid));
+      stored = TRY(stored_node(at_, uuid));
       if (!stored) return fail(endpoint_missing("Pack edge endpoint"));
       node = &*stored;
     }
@@ -192,16 +189,13 @@ class StateRules {
                    "Pack edge endpoint is outside its Pack scope");
   }
 
-  rivize::Txn& txn_;
-  const Store& store_;
-  const uint32_t shard_;
+  const ShardView at_;
   std::unordered_map<Uuid16, const pb::NodeRecord*> installed_;  // by the batch, so far
 };
 
 }  // namespace
 
-Result<> check_pack_batch(rivize::Txn& txn, const Store& store, uint32_t shard,
-                          const pb::EffectsBatch& batch) {
+Result<> check_pack_batch(const ShardView& at, const pb::EffectsBatch& batch) {
   if (!wire::is_known(batch.write_origin)) {
     return fail(unknown_write_origin(std::to_underlying(batch.write_origin)));
   }
@@ -211,7 +205,7 @@ Result<> check_pack_batch(rivize::Txn& txn, const Store& store, uint32_t shard,
     return first.wipe_rows() ? check_cleanup_part(batch) : check_end_of_cleanup(batch);
   }
   TRY(check_request_id(batch));
-  StateRules rules(txn, store, shard);
+  StateRules rules(at);
   if (first.put_pack_artifact_chunk()) {
     TRY(check_artifact_shape(batch));
     return rules.check_artifact(batch);

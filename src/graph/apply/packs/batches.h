@@ -9,7 +9,6 @@
 namespace kelbrant::graph {
 
 // Checks the batch by itself and against the shard's rows, before any of its effects is applied.
-Result<> check_pack_batch(rivize::Txn& txn, const Store& store, uint32_t shard,
-                          const pb::EffectsBatch& batch);
+Result<> check_pack_batch(const ShardView& at, const pb::EffectsBatch& batch);
 
 }  // namespace kelbrant::graph

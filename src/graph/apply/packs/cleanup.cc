@@ -59,22 +59,18 @@ Result<> delete_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed
                             std::optional<std::string_view> group_id) {
   const Uuid16& element = listed.element;
   if (listed.kind == ElementKind::kEdge) {
-    TRY(check_record(TRY(stored_edge(ctx.txn, ctx.store, ctx.shard, element)), listed.scope,
-                     group_id, kEdgeFaults));
+    TRY(check_record(TRY(stored_edge(ctx, element)), listed.scope, group_id, kEdgeFaults));
     TRY(delete_edge_by_uuid(ctx, element));
   } else {
-    TRY(check_record(TRY(stored_node(ctx.txn, ctx.store, ctx.shard, element)), listed.scope,
-                     group_id, kNodeFaults));
+    TRY(check_record(TRY(stored_node(ctx, element)), listed.scope, group_id, kNodeFaults));
     TRY(delete_node(ctx, {.uuid = element.to_bytes()}));
   }
-  return delete_docid(ctx.txn, ctx.store, ctx.shard, element);
+  return delete_docid(ctx, element);
 }
 
 Result<> finish_pack_cleanup(ApplyContext& ctx, const pb::WipeData& wipe) {
   const uint64_t scope = wipe.pack_scope_id;
-  const auto counts = [&] {
-    return read_pack_scope_counts_in_txn(ctx.txn, ctx.store, ctx.shard, scope);
-  };
+  const auto counts = [&] { return read_pack_scope_counts_in_txn(ctx, scope); };
   if (TRY(count_listed(ctx, scope)) != TRY(counts())) {
     return fail(malformed("Pack inventory/count mismatch"));
   }
@@ -96,16 +92,15 @@ Result<> finish_pack_cleanup(ApplyContext& ctx, const pb::WipeData& wipe) {
   if (TRY(counts()) != PackScopeCounts()) {
     return fail(malformed("Pack cleanup left nonzero authoritative counts"));
   }
-  if (!TRY(pack_scope_inventory_is_empty_in_txn(ctx.txn, ctx.store, ctx.shard, scope))) {
+  if (!TRY(pack_scope_inventory_is_empty_in_txn(ctx, scope))) {
     return fail(malformed("Pack cleanup left authoritative inventory rows"));
   }
   return {};
 }
 
-Result<std::optional<ApplyReply>> read_pack_cleanup_receipt(rivize::Txn& txn, const Store& store,
-                                                            uint32_t shard,
+Result<std::optional<ApplyReply>> read_pack_cleanup_receipt(const ShardView& at,
                                                             const pb::EffectsBatch& batch) {
-  const auto row = TRY(txn.find(store[Cf::kSMeta], receipt_key(shard, batch)));
+  const auto row = TRY(at.find(Cf::kSMeta, receipt_key(at.shard, batch)));
   if (!row) return std::nullopt;
   if (row->size() != sizeof(uint64_t) + sizeof(uint32_t)) {
     return fail(malformed("Pack cleanup receipt is not 12 bytes"));
@@ -113,10 +108,10 @@ Result<std::optional<ApplyReply>> read_pack_cleanup_receipt(rivize::Txn& txn, co
   return ApplyReply{load_be<uint64_t>(&(*row)[0]), load_be<uint32_t>(&(*row)[8])};
 }
 
-Result<> record_pack_cleanup_receipt(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                     const pb::EffectsBatch& batch, ApplyReply reply) {
-  return txn.put(store[Cf::kSMeta], receipt_key(shard, batch),
-                 Key::of(reply.applied_index, reply.effects_applied));
+Result<> record_pack_cleanup_receipt(const ShardView& at, const pb::EffectsBatch& batch,
+                                     ApplyReply reply) {
+  return at.txn.put(at.store[Cf::kSMeta], receipt_key(at.shard, batch),
+                    Key::of(reply.applied_index, reply.effects_applied));
 }
 
 }  // namespace kelbrant::graph

@@ -21,10 +21,9 @@ Result<> delete_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed
 Result<> finish_pack_cleanup(ApplyContext& ctx, const pb::WipeData& wipe);
 
 // The reply that the last batch of a removal got, if it has been applied.
-Result<std::optional<ApplyReply>> read_pack_cleanup_receipt(rivize::Txn& txn, const Store& store,
-                                                            uint32_t shard,
+Result<std::optional<ApplyReply>> read_pack_cleanup_receipt(const ShardView& at,
                                                             const pb::EffectsBatch& batch);
-Result<> record_pack_cleanup_receipt(rivize::Txn& txn, const Store& store, uint32_t shard,
-                                     const pb::EffectsBatch& batch, ApplyReply reply);
+Result<> record_pack_cleanup_receipt(const ShardView& at, const pb::EffectsBatch& batch,
+                                     ApplyReply reply);
 
 }  // namespace kelbrant::graph

@@ -53,7 +53,7 @@ Result<> maintain_pack_record_index(ApplyContext& ctx, storage::ElementKind kind
 Result<> update_pack_scope_counts(ApplyContext& ctx, const AclTag& tag, int node_delta,
                                   int edge_delta) {
   if (tag.kind != AclTag::Kind::kPackScope) return {};
-  auto counts = TRY(read_pack_scope_counts_in_txn(ctx.txn, ctx.store, ctx.shard, tag.id));
+  auto counts = TRY(read_pack_scope_counts_in_txn(ctx, tag.id));
   TRY(change_count(counts.nodes, node_delta, "Pack node count overflow",
                    "Pack node count underflow"));
   TRY(change_count(counts.edges, edge_delta, "Pack edge count overflow",
@@ -63,9 +63,8 @@ Result<> update_pack_scope_counts(ApplyContext& ctx, const AclTag& tag, int node
   return ctx.txn.put(ctx.store[Cf::kSMeta], key, Key::of(counts.nodes, counts.edges));
 }
 
-Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const Store& store,
-                                                      uint32_t shard, uint64_t scope) {
-  const auto row = TRY(txn.find(store[Cf::kSMeta], keys::pack_scope_counts_key(shard, scope)));
+Result<PackScopeCounts> read_pack_scope_counts_in_txn(const ShardView& at, uint64_t scope) {
+  const auto row = TRY(at.find(Cf::kSMeta, keys::pack_scope_counts_key(at.shard, scope)));
   if (!row) return PackScopeCounts();
   if (row->size() != 2 * sizeof(uint64_t)) {
     return fail(malformed("Pack scope count row is not 16 bytes"));
@@ -75,7 +74,7 @@ Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const St
 
 Result<PackScopeCounts> read_pack_scope_counts(const Store& store, uint32_t shard, uint64_t scope) {
   rivize::Txn txn = store.begin();
-  return read_pack_scope_counts_in_txn(txn, store, shard, scope);
+  return read_pack_scope_counts_in_txn({txn, store, shard}, scope);
 }
 
 Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_view group_id) {
@@ -87,8 +86,8 @@ Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_vi
     if (group_id.empty()) return true;
     const auto listed = keys::parse_pack_record_key(rows.key());
     if (!listed) return fail(malformed("Pack inventory key"));
-    const auto node = TRY(stored_node(txn, store, shard, listed->element));
-    const auto edge = TRY(stored_edge(txn, store, shard, listed->element));
+    const auto node = TRY(stored_node({txn, store, shard}, listed->element));
+    const auto edge = TRY(stored_edge({txn, store, shard}, listed->element));
     if ((node && node->group_id == group_id) || (edge && edge->group_id == group_id)) return true;
     // All records of a scope have one group.
     const auto next_scope = storage::prefix_end(keys::pack_record_prefix(shard, listed->scope));
@@ -99,11 +98,10 @@ Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_vi
   return false;
 }
 
-Result<bool> pack_scope_inventory_is_empty_in_txn(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, uint64_t scope) {
+Result<bool> pack_scope_inventory_is_empty_in_txn(const ShardView& at, uint64_t scope) {
   for (const Key& prefix :
-       {keys::pack_record_prefix(shard, scope), keys::pack_artifact_prefix(shard, scope)}) {
-    rivize::Iterator rows = storage::key_iterator(txn, store[Cf::kPackIndex], prefix);
+       {keys::pack_record_prefix(at.shard, scope), keys::pack_artifact_prefix(at.shard, scope)}) {
+    rivize::Iterator rows = storage::key_iterator(at.txn, at.store[Cf::kPackIndex], prefix);
     rows.seek_to_first();
     TRY(rows.status());
     if (rows.valid()) return false;
@@ -113,7 +111,7 @@ Result<bool> pack_scope_inventory_is_empty_in_txn(rivize::Txn& txn, const Store&
 
 Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope) {
   rivize::Txn txn = store.begin();
-  return pack_scope_inventory_is_empty_in_txn(txn, store, shard, scope);
+  return pack_scope_inventory_is_empty_in_txn({txn, store, shard}, scope);
 }
 
 }  // namespace kelbrant::graph

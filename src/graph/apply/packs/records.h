@@ -27,16 +27,14 @@ struct PackScopeCounts {
 };
 Result<> update_pack_scope_counts(ApplyContext& ctx, const AclTag& tag, int node_delta,
                                   int edge_delta);
-Result<PackScopeCounts> read_pack_scope_counts_in_txn(rivize::Txn& txn, const Store& store,
-                                                      uint32_t shard, uint64_t scope);
+Result<PackScopeCounts> read_pack_scope_counts_in_txn(const ShardView& at, uint64_t scope);
 Result<PackScopeCounts> read_pack_scope_counts(const Store& store, uint32_t shard, uint64_t scope);
 
 // Whether the shard holds records of the installed pack with this group, or of any if it is empty.
 Result<bool> has_pack_records(const Store& store, uint32_t shard, std::string_view group_id);
 
 // Whether neither a record nor a chunk of the pack's file is left.
-Result<bool> pack_scope_inventory_is_empty_in_txn(rivize::Txn& txn, const Store& store,
-                                                  uint32_t shard, uint64_t scope);
+Result<bool> pack_scope_inventory_is_empty_in_txn(const ShardView& at, uint64_t scope);
 Result<bool> pack_scope_inventory_is_empty(const Store& store, uint32_t shard, uint64_t scope);
 
 }  // namespace kelbrant::graph

@@ -35,12 +35,12 @@ class Derivation {
       if (family == Cf::kGNode) add(must(wire::decode<pb::NodeRecord>(value)));
       if (family == Cf::kGEdge) add(must(wire::decode<pb::EdgeRecord>(value)));
       if (family == Cf::kEnrichment) {
-        must(maintain_pending_in_txn(txn_, target_, shard_, *keys::uuid_from_key(key),
+        must(maintain_pending_in_txn({txn_, target_, shard_}, *keys::uuid_from_key(key),
                                      must(wire::decode<pb::EnrichCheckpoint>(value))));
       }
       if (is_primary(family, key)) put(family, key, value);
     }
-    return storage::shard_rows(txn_, target_, shard_);
+    return storage::shard_rows({txn_, target_, shard_});
   }
 
  private:
@@ -80,7 +80,7 @@ class Derivation {
 
   void add(const pb::EdgeRecord& edge) {
     const Uuid16 uuid = *Uuid16::from_bytes(edge.edge_uuid);
-    must(put_edge_rows(txn_, target_, shard_, edge, sides_of(edge, uuid)));
+    must(put_edge_rows({txn_, target_, shard_}, edge, sides_of(edge, uuid)));
     for (const Key& entry : index_entries_for_edge(shard_, edge)) put(Cf::kXRange, entry);
     add_to_pack(storage::ElementKind::kEdge, uuid, edge.acl_tag);
     for (const Bytes& episode : edge.episodes) {
@@ -105,7 +105,7 @@ class Derivation {
     if (!field) return;
     const Bytes length = keys::stat_doclen_key(shard_, *field, uuid).to_bytes();
     if (!stored_.contains({Cf::kTStat, length})) return;
-    must(maintain_postings(txn_, target_, shard_, uuid, {}, element));
+    must(maintain_postings({txn_, target_, shard_}, uuid, {}, element));
   }
 
   const ShardRows& stored_;

@@ -15,11 +15,7 @@ class OpenBatch {
  public:
   OpenBatch(const Store& store, uint32_t shard, uint64_t log_index = 1)
       : txn(store.begin(rivize::IsolationLevel::kRepeatableRead)),
-        ctx{.txn = txn,
-            .store = store,
-            .shard = shard,
-            .write_origin = pb::WriteOrigin::kPackInstall,
-            .log_index = log_index} {}
+        ctx{{txn, store, shard}, pb::WriteOrigin::kPackInstall, log_index} {}
 
   rivize::Txn txn;
   ApplyContext ctx;

@@ -43,7 +43,7 @@ Shard read(const storage::Store& store, uint32_t shard, const graph::AclFilter& 
   };
   rivize::Txn txn = store.begin();
   Shard read;
-  const storage::ShardRows rows = storage::shard_rows(txn, store, shard);
+  const storage::ShardRows rows = storage::shard_rows({txn, store, shard});
   for (const auto& [row, value] : rows) {
     const auto& [family, key] = row;
     if (family != Cf::kTStat || key[4] != 0) continue;
@@ -51,9 +51,9 @@ Shard read(const storage::Store& store, uint32_t shard, const graph::AclFilter& 
     const Uuid16 uuid = *keys::trailing_uuid(key);
     std::optional<Bytes> tag;
     if (field == graph::fields::kEdgeNameAndFact) {
-      if (const auto edge = must(graph::get_edge(txn, store, shard, uuid))) tag = edge->acl_tag;
+      if (const auto edge = must(graph::get_edge({txn, store, shard}, uuid))) tag = edge->acl_tag;
     } else {
-      if (const auto node = must(graph::get_node(txn, store, shard, uuid))) tag = node->acl_tag;
+      if (const auto node = must(graph::get_node({txn, store, shard}, uuid))) tag = node->acl_tag;
     }
     if (!admits(filter, tag)) continue;
     read.lengths[field][uuid] = number(value);

@@ -19,7 +19,7 @@ kelbrant::Result<graph::ApplyReply> apply_text(const storage::Store& store, uint
   }
   rivize::Txn txn = store.begin();
   TRY(txn.put(store[storage::Cf::kGNode], storage::Key::of(shard, Index{0}), batch.request_id));
-  TRY(graph::write_applied_marker(txn, store, shard, marker));
+  TRY(graph::write_applied_marker({txn, store, shard}, marker));
   TRY(txn.commit());
   return graph::ApplyReply{marker.index, 1};
 }

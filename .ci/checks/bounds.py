@@ -487,7 +487,7 @@ def texts_of_many_words(alpha):
 @offence
 def siblings_by_the_thousand(alpha):
     root = alpha.UpsertTree(group_id="alpha", root_name="x").uuid
-    for _ in range(10):  # as many as a node may have
+    for _ in range(10):
         accepts(alpha.UpsertTree, group_id="alpha", root_uuid=root,
                 children=[{"name": os.urandom(9).hex()} for _ in range(5000)])
     yield

@@ -187,11 +187,11 @@ def an_interrupted_download_is_made_up_for():
         node.client.SetEmbedder(embedder=embedder)
         eventually(lambda: any("model.safetensors" in path for path in paths_asked(models)))
         expect((state(), snapshots()), ("STATE_DOWNLOADING", []))
-        # Meanwhile a search goes by the words alone.
-        node.client.ExecuteCypher(query="CREATE (:Entity {uuid: $uuid, group_id: 'g', name: 'apple'})",
-                                  params=struct(uuid=str(uuid.uuid4())))
+        # Meanwhile only searches by words work.
         words = {"kind": "BM25", "index": "node_name_and_summary"}
-        expect(list(components(node, "apple", retrievers=[words, {"kind": "COSINE"}])), ["apple"])
+        expect([accepts(node.client.Search, group_ids=["g"], query="apple",
+                        recipe={"retrievers": retrievers})
+                for retrievers in ([words], [words, {"kind": "COSINE"}])], [True, False])
         node.kill()
 
         wrong = {"X-Linked-ETag": '"%s"' % ("0" * 64)}

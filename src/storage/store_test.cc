@@ -211,6 +211,15 @@ TEST(Store, RemembersThatAFileIsDamaged) {
   EXPECT_FALSE(store->has_new_damage());
 }
 
+TEST(Store, IsDamagedWithoutItsManifest) {
+  const TempDir dir;
+  must(Store::open(dir.path(), test_store_options()));
+  must(FileSystem::real().remove(dir / "MANIFEST"));
+  EXPECT_EQ(error_text(Store::open(dir.path(), test_store_options())),
+            "invalid database: " + dir.path() + " holds tables but no MANIFEST");
+  EXPECT_TRUE(is_damaged(dir.path()));
+}
+
 TEST(Store, NamesTheDirectoryThatCannotBeOpened) {
   const TempDir dir;
   must(FileSystem::real().replace_file(dir / "MANIFEST", dir / "MANIFEST.tmp", "damaged"));

@@ -15,6 +15,7 @@
 #include "base/testing/child_process.h"
 #include "base/testing/fault_file_system.h"
 #include "base/threads/thread.h"
+#include "rivize/table/manifest.h"
 #include "rivize/testing/test_db.h"
 
 namespace kelbrant::rivize {
@@ -139,6 +140,7 @@ INSTANTIATE_TEST_SUITE_P(, CrashInEachMode,
                          testing::Values(std::tuple(&unified_options, SyncMode::kNone),
                                          std::tuple(&unified_options, SyncMode::kFull),
                                          std::tuple(&unified_options, SyncMode::kInterval),
+                                         std::tuple(&per_family_options, SyncMode::kNone),
                                          std::tuple(&per_family_options, SyncMode::kFull)),
                          [](const auto& info) {
                            const bool unified = std::get<Layout>(info.param) == unified_options;
@@ -173,6 +175,39 @@ TEST_P(CrashInEachMode, ThePowerIsCutAfterEveryFileOperation) {
   }
   db->close();
   expect_recovers(options, *disk.copy_after_power_cut(PowerLoss::kEverything), acknowledged);
+}
+
+// Both from the other layout and from a MANIFEST that does not tell what is flushed.
+TEST(Crash, AMigrationThatIsCutShortBeginsAgain) {
+  constexpr uint64_t kCommits = 20;
+  FaultFileSystem disk(test_seed());
+  Options old = per_family_options(disk);
+  old.unified_sync_mode = SyncMode::kFull;
+  TestDb db(old, {.l0_compaction_trigger = 1});
+  for (uint64_t number = 1; number <= kCommits; ++number) {
+    ASSERT_OK(commit_number(db, number));
+    if (number == kCommits / 2) ASSERT_OK(db->settle());
+  }
+
+  for (const bool tells_what_is_flushed : {true, false}) {
+    const auto left = disk.copy_after_kill();
+    Manifest manifest = must(Manifest::load(*left, "db"));
+    for (CfManifest& family : manifest.column_families) {
+      if (!tells_what_is_flushed) family.flushed_seq.reset();
+    }
+    must(manifest.save(*left, "db"));
+
+    Options options = unified_options(*left);
+    options.migrate_to_unified = true;
+    left->after_each([&](const FileOperation& operation) {
+      if (!operation.changes_disk() || HasFailure()) return;
+      SCOPED_TRACE(fmt::format("after operation {} on {}", operation.number, operation.path));
+      const auto after = left->copy_after_power_cut(PowerLoss::kSomeOfEach);
+      EXPECT_EQ(expect_recovers(options, *after, kCommits), kCommits);
+    });
+    TestDb migrated = must(open_restless(options));
+    EXPECT_EQ(expect_history(migrated, options, kCommits), kCommits);
+  }
 }
 
 // Deferred commits are safe once a later call has written them to the log. Until then any may be

@@ -30,7 +30,7 @@ Result<> scan_group(
   using storage::Walk;
   const bool is_node = list.kind == storage::ElementKind::kNode;
   rivize::ColumnFamily& records = at.store[is_node ? Cf::kGNode : Cf::kGEdge];
-  // Prefetched page by page, because the records are spread over the whole at.shard.
+  // Prefetched page by page, because the records are spread over the whole shard.
   std::vector<Key> page;
   const auto visit_page = [&]() -> Result<Walk> {
     at.txn.prefetch(records, std::vector<ByteView>(page.begin(), page.end()));

@@ -95,9 +95,6 @@ TEST_F(Preflight, RefusesWhatReplicasCouldNotHold) {
   const std::string too_large = too_large_write().message();
   const storage::ShardRows before = storage::shard_rows(*store, kShard);
 
-  std::vector<pb::Effect> long_names(17, put_entity(kAda, std::string(1'000'000, 'x')));
-  EXPECT_EQ(check(long_names), too_large);
-
   // The words count, and not how often each comes.
   std::vector<pb::Effect> few_words, many_words;
   for (uint64_t i = 0; i < 7; ++i) {

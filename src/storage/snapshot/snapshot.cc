@@ -152,7 +152,7 @@ Result<> require_all_rows(const ShardView& at) {
   if (!TRY(is_installing(at))) return {};
   return fail(
       Error(Error::kUnavailable,
-            fmt::format("at.shard {} is installing a snapshot; a stale read cannot be served yet",
+            fmt::format("shard {} is installing a snapshot; a stale read cannot be served yet",
                         at.shard)));
 }
 

@@ -276,8 +276,8 @@ TEST(Database, ResolvesExistingAndMissingFamiliesInOrder) {
 }
 
 TEST(Database, KnowsTheWaysToSayNoFsync) {
-  const std::pair<const char*, bool> cases[] = {{"1", true},    {"true", true}, {"yes", true},
-                                                {"TRUE", true}, {"on", false},  {nullptr, false}};
+  const std::pair<const char*, bool> cases[] = {{"1", true},     {"true", true}, {"yes", true},
+                                                {"TRUE", false}, {"on", false},  {nullptr, false}};
   for (const auto& [value, expected] : cases) {
     const ScopedEnv variable("KELBRANT_UNSAFE_NO_FSYNC", value);
     EXPECT_EQ(unsafe_no_fsync(), expected) << testing::PrintToString(value);

@@ -68,7 +68,7 @@ Result<graph::ApplyReply> RaftGroupProposer::forward(uint32_t shard,
     const std::string& text = answer.error().text;
     if (text.starts_with(kRefusal)) return fail(raft::Error::rejected(text));
     if (text.starts_with(raft::kCommittedRejection)) {
-      return fail(Error(Error::kRejected, text.substr(raft::kCommittedRejection.size())));
+      return fail(exec::committed_rejection(text.substr(raft::kCommittedRejection.size())));
     }
     return fail(consensus_failed(text));
   }

@@ -177,7 +177,8 @@ TEST(EmbeddedNode, ARestartAfterCompactionKeepsTheNodeLocalRows) {
 TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {
   FaultFileSystem disk(test_seed());
   Shard shard("", disk, [](auto&&...) { return fail(graph::shard_mismatch(3, 5)); });
-  EXPECT_EQ(error_text(shard.apply(command("a"))), "batch routed to wrong shard");
+  EXPECT_EQ(error_text(shard.apply(command("a"))),
+            "committed effects batch rejected: batch routed to wrong shard");
   EXPECT_EQ(must(shard.apply({})).applied_index, 3);
 
   EXPECT_EQ(error_text(shard.node->group()->propose_meta({})),

@@ -2,12 +2,18 @@
 
 #include <utility>
 
+#include <fmt/core.h>
+
 #include "wire/codec.h"
 #include "wire/pb/raft.h"
 
 namespace kelbrant::exec {
 
 using graph::ApplyReply;
+
+Error committed_rejection(std::string_view reason) {
+  return {Error::kRejected, fmt::format("committed effects batch rejected: {}", reason)};
+}
 
 Result<ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied) {
   if (!applied) return fail(applied.error());
@@ -18,7 +24,7 @@ Result<ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied) 
   if (!reply) {
     return fail(raft::Error::raft("decode dod apply reply: " + reply.error().message()));
   }
-  if (!reply->rejection.empty()) return fail(Error(Error::kRejected, reply->rejection));
+  if (!reply->rejection.empty()) return fail(committed_rejection(reply->rejection));
   return ApplyReply{reply->applied_index, reply->effects_applied};
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <span>
+#include <string_view>
 #include <vector>
 
 #include "base/result.h"
@@ -13,8 +14,10 @@
 
 namespace kelbrant::exec {
 
-// Decodes what the state machine has replied to a batch. If every replica has rejected it, the
-// error is `kRejected` with the reason: it has changed nothing, and never will.
+// Of a batch that every replica has rejected: it has changed nothing, and never will.
+Error committed_rejection(std::string_view reason);
+
+// Decodes what the state machine has replied to a batch.
 Result<graph::ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied);
 
 // Proposes batches that were built from the store's state in `term`, all before it waits for the

@@ -62,7 +62,7 @@ TEST(StateMachine, APackIsInstalledKeptFromOrdinaryWritersAndRemovedWhole) {
   renamed.acl_tag = AclTag::group_for("g").to_bytes();
   EXPECT_EQ(error_text(apply(group, {.shard_id = kTestShard,
                                      .effects = {pb::Effect::put_node(std::move(renamed))}})),
-            "immutable Pack record");
+            "committed effects batch rejected: immutable Pack record");
 
   const pb::EffectsBatch cleanup = batch(
       pb::WriteOrigin::kPackCleanup, {pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,

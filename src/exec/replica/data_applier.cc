@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "exec/replica/proposals.h"
 #include "graph/queues/pending.h"
 #include "raft/codec.h"
 #include "storage/snapshot/snapshot.h"
@@ -68,7 +69,10 @@ Outcome<Bytes> DataApplier::apply(const raft::Entry& entry) {
                                           .effects_applied = reply->effects_applied});
   }
   const Error& error = reply.error();
-  if (graph::is_fault_of_batch(error.code())) return reject_committed(marker, error.answer());
+  if (graph::is_fault_of_batch(error.code())) {
+    log_line("shard {}: {}{}", shard_, kCommittedRejection, error.message());
+    return reject_committed(marker, error.answer());
+  }
   return fail(raft::Failure{fmt::format("{}: {}", kApplyFailedText, error.message())});
 }
 

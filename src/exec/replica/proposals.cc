@@ -12,7 +12,7 @@ namespace kelbrant::exec {
 using graph::ApplyReply;
 
 Error committed_rejection(std::string_view reason) {
-  return {Error::kRejected, fmt::format("committed effects batch rejected: {}", reason)};
+  return {Error::kRejected, fmt::format("{}{}", kCommittedRejection, reason)};
 }
 
 Result<ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied) {

@@ -14,8 +14,10 @@
 
 namespace kelbrant::exec {
 
-// Of a batch that every replica has rejected: it has changed nothing, and never will.
+// Of a batch that every replica has rejected: it has changed nothing, and never will. The text
+// begins with `kCommittedRejection`.
 Error committed_rejection(std::string_view reason);
+inline constexpr std::string_view kCommittedRejection = "committed effects batch rejected: ";
 
 // Decodes what the state machine has replied to a batch.
 Result<graph::ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied);

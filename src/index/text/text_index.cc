@@ -104,6 +104,9 @@ Result<TextView> TextIndex::view(std::span<const LeafKey> leaves, const graph::A
   }
   for (PostingCache::Term* term : terms) cache_.release(*term);
   cache_.make_room();
+  if (!loaded && loaded.error().code() == Error::kStorage) {
+    return fail(loaded.error().within("storage error"));
+  }
   TRY(loaded);
   return view;
 }

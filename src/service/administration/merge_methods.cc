@@ -18,6 +18,7 @@
 #include "base/clock.h"
 #include "base/text/text.h"
 #include "enrich/stages/facts.h"
+#include "exec/replica/proposals.h"
 #include "graph/adjacency.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
@@ -216,6 +217,15 @@ edge::Status commit_error(const Error& error, const pb::MergeEntitiesRequest& re
       fmt::format("merging into {} in group {}", request.winner_uuid, request.group_id);
   switch (error.code()) {
     case Error::kRejected:
+      if (const std::string_view text = error.message();
+          text.starts_with(exec::kCommittedRejection)) {
+        return edge::aborted(
+            fmt::format("{}: the replicated apply rejected the command ({}) — committed state "
+                        "changed after it was validated. Nothing was written; re-run with dry_run "
+                        "= true to see the current reason, which the applying node also logged in "
+                        "full",
+                        context, text.substr(exec::kCommittedRejection.size())));
+      }
       return edge::aborted(fmt::format(
           "{}: the command was rejected at apply — {}. Nothing was written (a merge is rejected in "
           "full, never partially applied)",

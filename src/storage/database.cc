@@ -129,7 +129,8 @@ void warn_if_no_fsync(std::string_view store_name, bool existing, bool no_fsync)
   if (!existing) return;
   log_line(
       "    NOTE: the data store's per-CF sync mode is persisted by veskdb at CREATE, so an "
-      "EXISTING data dir keeps the mode it was created with — this flag changes nothing for it.");
+      "EXISTING data dir keeps the mode it was created with — this flag changes nothing for it. "
+      "Use a fresh data dir for the flag to take effect.");
 }
 
 }  // namespace kelbrant::storage

@@ -302,7 +302,8 @@ class ClauseCheck {
   // have the same.
   bool is_element(const ast::Expr& expr) const {
     const auto* call = ast::as<ast::FnCall>(expr);
-    const bool takes_apart = call && (call->name == "nodes" || call->name == "relationships");
+    const bool takes_apart =
+        call && call->args.size() == 1 && (call->name == "nodes" || call->name == "relationships");
     const auto* name = ast::as<ast::Ident>(takes_apart ? *call->args.front() : expr);
     return name && elements_.contains(name->name);
   }

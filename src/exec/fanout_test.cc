@@ -24,6 +24,7 @@ class Fanout : public GraphTest {
 
   std::string merged_answer(std::string_view script) const {
     const auto plan = plan_of(script);
+    if (!reads_graph(*plan)) return run(script);
     std::vector<PartialTable> shards;
     for (const std::string_view group : {"g1", "g2", "g3"}) {
       ExecContext shard = context(AclScope({AclTag::group_for(group)}));

@@ -272,6 +272,8 @@ class GroupWipe {
   }
 
   Result<> rest_of_group() {
+    TRY(eraser_.erase({Cf::kXGroup, keys::group_prefix(shard_, digest_, ElementKind::kEdge,
+                                                       keys::kDeletedEdge)}));
     TRY(eraser_.erase({Cf::kXRange, keys::unique_entity_prefix(shard_, group_id_)}));
     TRY(erase<pb::PutPackForkMarker>(Cf::kPackIndex, fork_markers_));
     TRY(eraser_.erase({Cf::kCoherence, keys::coherence_key(shard_, digest_)}));
@@ -281,6 +283,10 @@ class GroupWipe {
   }
 
   Result<> rest_of_all_groups() {
+    const auto choose = [](rivize::Txn&, ByteView key, ByteView) -> Result<Size> {
+      return keys::lists_deleted_edge(key) ? Size(0) : std::nullopt;
+    };
+    TRY(eraser_.erase({Cf::kXGroup, all_, choose, true}));
     for (const uint16_t index : {keys::kDetachedSessionIndex, keys::kUniqueEntityIndex}) {
       TRY(eraser_.erase({Cf::kXRange, keys::range_prefix(shard_, index)}));
     }
@@ -397,7 +403,8 @@ Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effec
   if (data && data->pack_scope_id != 0) {
     return fail(graph::invalid_batch("ordinary WipeData cannot carry Pack scope authority"));
   }
-  const std::optional<std::string_view> group_id = wiped_graph(wipe);
+  std::optional<std::string_view> group_id = wiped_graph(wipe);
+  if (data && data->category == pb::WipeCategory::kVectors) group_id = data->group_id;
   if (!group_id || !TRY(graph::has_pack_records(store, shard, *group_id))) return {};
   return fail(Error(Error::kFailedPrecondition,
                     fmt::format("shard {} holds records of installed packs, which no wipe deletes; "

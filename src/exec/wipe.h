@@ -16,8 +16,8 @@ namespace kelbrant::exec {
 
 bool is_wipe(const pb::EffectsBatch& batch);
 
-// Fails with `kFailedPrecondition` if the wipe of a graph would meet records of installed packs,
-// which no wipe deletes.
+// Fails with `kFailedPrecondition` if the wipe of a graph or of its vectors would meet records of
+// installed packs, which no wipe changes.
 Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effect& wipe);
 
 // Checks and runs each wipe of the batch; the batch itself is not committed. Afterwards, all that

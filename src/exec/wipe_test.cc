@@ -234,9 +234,13 @@ TEST(Wipe, IsRefusedWhereItWouldMeetAPack) {
                                   .acl_tag = AclTag{AclTag::Kind::kPackScope, 7}.to_bytes()}));
   const storage::ShardRows before = shard.rows();
   for (const std::string group : {"", "pack:x"}) {
-    const auto refused = shard.wipe(wipe_group(group));
-    ASSERT_FALSE(refused);
-    EXPECT_EQ(refused.error().code(), Error::kFailedPrecondition);
+    for (const pb::Effect& wipe :
+         {wipe_group(group),
+          pb::Effect::wipe_data({.category = WipeCategory::kVectors, .group_id = group})}) {
+      const auto refused = shard.wipe(wipe);
+      ASSERT_FALSE(refused);
+      EXPECT_EQ(refused.error().code(), Error::kFailedPrecondition);
+    }
   }
   EXPECT_EQ(error_text(shard.wipe(pb::Effect::wipe_data(
                 {.category = WipeCategory::kGraph, .group_id = "pack:y", .pack_scope_id = 7}))),

@@ -102,21 +102,6 @@ Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Ro
 
 }  // namespace
 
-Result<> scan_edges(const ShardView& at, const Uuid16& node,
-                    FunctionRef<void(Role role, const Uuid16& edge)> visit) {
-  for (const Role role : storage::kRoles) {
-    TRY(storage::scan_prefix(at.txn, at.store[adjacency_family(role)],
-                             keys::out_prefix(at.shard, node),
-                             [&](ByteView key, ByteView) -> Result<> {
-                               const auto row = keys::parse_out_key(key);
-                               if (!row) return fail(malformed("adjacency key"));
-                               visit(role, row->edge);
-                               return {};
-                             }));
-  }
-  return {};
-}
-
 Result<bool> owns_edge(const ShardView& at, const Uuid16& edge) {
   const auto ends = TRY(stored_ends(at, edge));
   if (!ends) return false;

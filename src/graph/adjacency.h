@@ -8,7 +8,6 @@
 #include <stop_token>
 #include <vector>
 
-#include "base/function_ref.h"
 #include "graph/error.h"
 #include "graph/types.h"
 
@@ -18,11 +17,6 @@ namespace kelbrant::graph {
 constexpr Cf adjacency_family(storage::Role role) {
   return role == storage::Role::kSource ? Cf::kGOut : Cf::kGIn;
 }
-
-// Shows the uuid of each edge that touches the node, and as what; a self-loop comes twice. Reads no
-// record.
-Result<> scan_edges(const ShardView& at, const Uuid16& node,
-                    FunctionRef<void(storage::Role role, const Uuid16& edge)> visit);
 
 // Whether the edge is the shard's own, and not a copy that another has sent it.
 Result<bool> owns_edge(const ShardView& at, const Uuid16& edge);

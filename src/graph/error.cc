@@ -8,6 +8,10 @@ Error malformed(std::string_view what) {
   return {Error::kDamaged, fmt::format("malformed data: {}", what)};
 }
 
+Error upgrade_required(std::string_view layout) {
+  return {Error::kDamaged, fmt::format("graph storage layout requires upgrade: {}", layout)};
+}
+
 Error shard_mismatch(uint32_t expected, uint32_t found) {
   return Error::rejected(
       fmt::format("batch shard_id {} does not match target shard {}", found, expected),

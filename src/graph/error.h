@@ -18,6 +18,7 @@ constexpr bool is_fault_of_batch(Error::Code code) {
 
 // Of stored data.
 Error malformed(std::string_view what);
+Error upgrade_required(std::string_view layout);
 
 // Of a batch.
 Error shard_mismatch(uint32_t expected, uint32_t found);

@@ -43,7 +43,27 @@ bool take(ByteView& rest, ElementKind& kind) {
   return take_between(rest, kind, ElementKind::kNode, ElementKind::kEdge);
 }
 
+bool take(ByteView& rest, Role& role) {
+  return take_between(rest, role, Role::kSource, Role::kTarget);
+}
+
+bool take(ByteView& rest, RoleSet& roles) {
+  return take_between(rest, roles, RoleSet::kSource, RoleSet::kBoth);
+}
+
+bool take(ByteView& rest, EdgeState& state) {
+  return take_between(rest, state, EdgeState::kActive, EdgeState::kTombstoned);
+}
+
 bool take(ByteView& rest, Uuid16& uuid) { return take_raw(rest, uuid.bytes.data(), Uuid16::kSize); }
+
+bool take(ByteView& rest, Blake3Digest& digest) {
+  return take_raw(rest, digest.data(), digest.size());
+}
+
+bool take(ByteView& rest, EdgeEnds& ends) {
+  return take(rest, ends.src) && take(rest, ends.etype) && take(rest, ends.dst);
+}
 
 // The reverse of `Key::of`: fills the fields, and answers `result` if they are all the bytes hold.
 template <typename T, typename... Fields>
@@ -89,13 +109,61 @@ std::optional<Uuid16> ord_tree_child_from_key(ByteView key) {
   return parse(key, child, uint32_t{}, Uuid16{}, child);
 }
 
-Key incidence_value(const IncidenceSummary& summary) {
-  return Key::of(summary.count, summary.hashes);
+Key edge_incidence_value(const EdgeIncidence& manifest) {
+  return Key::of(manifest.roles, manifest.ends.src, manifest.ends.etype, manifest.ends.dst);
 }
 
-std::optional<IncidenceSummary> parse_incidence_value(ByteView value) {
-  IncidenceSummary summary;
-  return parse(value, summary, summary.count, summary.hashes);
+std::optional<EdgeIncidence> parse_edge_incidence_value(ByteView value) {
+  EdgeIncidence manifest{};
+  return parse(value, manifest, manifest.roles, manifest.ends);
+}
+
+std::optional<EndpointIncidence> parse_endpoint_incidence_key(ByteView key) {
+  EndpointIncidence row{};
+  return parse(key, row, row.shard, Exactly{tag::Incidence::kEndpoint}, row.node, row.role,
+               row.edge);
+}
+
+std::optional<EndpointIncidence> parse_edge_endpoint_incidence_key(ByteView key) {
+  EndpointIncidence row{};
+  return parse(key, row, row.shard, Exactly{tag::Incidence::kWitness}, row.edge, row.role,
+               row.node);
+}
+
+std::optional<DerivedIncidence> parse_derived_incidence_key(ByteView key) {
+  DerivedIncidence row{};
+  return parse(key, row, row.shard, Exactly{tag::Incidence::kDerived}, row.edge, row.role,
+               row.ends);
+}
+
+Key endpoint_incidence_summary_value(const EndpointSummary& summary) {
+  return Key::of(summary.count, as_view(summary.xor_digest), as_view(summary.sum_digest));
+}
+
+std::optional<EndpointSummary> parse_endpoint_incidence_summary_value(ByteView value) {
+  EndpointSummary summary;
+  return parse(value, summary, summary.count, summary.xor_digest, summary.sum_digest);
+}
+
+std::optional<EdgeHistoryKey> parse_edge_history_key(ByteView key) {
+  EdgeHistoryKey row{};
+  return parse(key, row, row.shard, Exactly{tag::Incidence::kHistory}, row.edge);
+}
+
+Key edge_history_value(const EdgeHistory& history) {
+  return Key::of(history.state, history.roles, history.ends.src, history.ends.etype,
+                 history.ends.dst);
+}
+
+std::optional<EdgeHistory> parse_edge_history_value(ByteView value) {
+  EdgeHistory history{};
+  return parse(value, history, history.state, history.roles, history.ends);
+}
+
+std::array<Key, 5> active_edge_incidence_prefixes(uint32_t shard) {
+  using enum tag::Incidence;
+  return {Key::of(shard, kManifest), Key::of(shard, kEndpoint), Key::of(shard, kDerived),
+          Key::of(shard, kSummary), Key::of(shard, kWitness)};
 }
 
 std::optional<PackRecordKey> parse_pack_record_key(ByteView key) {

@@ -62,6 +62,8 @@ struct EdgeEnds {
   bool operator==(const EdgeEnds&) const = default;
 };
 
+enum class EdgeState : uint8_t { kActive = 1, kTombstoned = 2 };
+
 }  // namespace kelbrant::storage
 
 namespace kelbrant::storage::keys {
@@ -70,6 +72,14 @@ namespace kelbrant::storage::keys {
 namespace tag {
 enum class Stat : uint8_t { kDocLength = 0, kDocFrequency = 1, kCorpus = 2 };
 enum class Docid : uint8_t { kForward = 0, kReverse = 1 };
+enum class Incidence : uint8_t {
+  kManifest = 0,
+  kEndpoint = 1,
+  kDerived = 2,
+  kSummary = 3,
+  kWitness = 4,
+  kHistory = 5,
+};
 enum class Pack : uint8_t { kRecord = 0, kForkMarker = 1, kArtifactChunk = 2 };
 inline constexpr uint8_t kRevocation = 0x08;
 inline constexpr uint8_t kDreamCoeffs = 0xff;
@@ -137,7 +147,9 @@ inline Key label_key(uint32_t shard, uint16_t label, const Uuid16& node) {
 }
 
 // Lists the elements of a group: all of them under `kAnyLabel`, and nodes under their labels, too.
+// `kDeletedEdge` lists edges that have been deleted; some may be back, in this group or another.
 inline constexpr uint16_t kAnyLabel = 0;
+inline constexpr uint16_t kDeletedEdge = 1;
 inline Key group_prefix(uint32_t shard, const GroupDigest& group, ElementKind kind,
                         uint16_t label = kAnyLabel) {
   return Key::of(shard, group, kind, label);
@@ -145,6 +157,10 @@ inline Key group_prefix(uint32_t shard, const GroupDigest& group, ElementKind ki
 inline Key group_key(uint32_t shard, const GroupDigest& group, ElementKind kind, uint16_t label,
                      const Uuid16& element) {
   return Key::of(shard, group, kind, label, element);
+}
+inline bool lists_deleted_edge(ByteView group_key) {
+  return group_key.substr(kShardSize + GroupDigest::kSize)
+      .starts_with(Key::of(ElementKind::kEdge, kDeletedEdge).view());
 }
 
 // `ordval` is what `ordval::encode` gives; `index` is below `kRelationIndex`.
@@ -351,19 +367,103 @@ inline constexpr auto& ord_tree_key = pair_key;  // parent, child
 inline constexpr auto& ord_tree_parent_prefix = uuid_key;
 std::optional<Uuid16> ord_tree_child_from_key(ByteView key);
 
-// g_edge_incidence
+// g_edge_incidence. Every edge has a manifest and a history, and for each role that the shard holds
+// an endpoint row, a derived row and a witness row; a node's summary counts its endpoint rows.
 
-inline constexpr auto& incidence_key = uuid_key;  // of a node
+struct EdgeIncidence {
+  RoleSet roles;
+  EdgeEnds ends;
 
-// How many adjacency rows a node has, and the sum of their hashes.
-struct IncidenceSummary {
-  uint64_t count = 0;
-  uint64_t hashes = 0;
-
-  bool operator==(const IncidenceSummary&) const = default;
+  bool operator==(const EdgeIncidence&) const = default;
 };
-Key incidence_value(const IncidenceSummary& summary);
-std::optional<IncidenceSummary> parse_incidence_value(ByteView value);
+inline Key edge_incidence_key(uint32_t shard, const Uuid16& edge) {
+  return Key::of(shard, tag::Incidence::kManifest, edge);
+}
+Key edge_incidence_value(const EdgeIncidence& manifest);
+std::optional<EdgeIncidence> parse_edge_incidence_value(ByteView value);
+
+// The fields in the key of an endpoint row and, in another order, of its witness row.
+struct EndpointIncidence {
+  uint32_t shard;
+  Uuid16 node;
+  Role role;
+  Uuid16 edge;
+
+  bool operator==(const EndpointIncidence&) const = default;
+};
+
+inline Key endpoint_incidence_prefix(uint32_t shard, const Uuid16& node) {
+  return Key::of(shard, tag::Incidence::kEndpoint, node);
+}
+inline Key endpoint_incidence_key(uint32_t shard, const Uuid16& node, Role role,
+                                  const Uuid16& edge) {
+  return Key::of(shard, tag::Incidence::kEndpoint, node, role, edge);
+}
+std::optional<EndpointIncidence> parse_endpoint_incidence_key(ByteView key);
+
+inline Key edge_endpoint_incidence_prefix(uint32_t shard, const Uuid16& edge) {
+  return Key::of(shard, tag::Incidence::kWitness, edge);
+}
+inline Key edge_endpoint_incidence_key(uint32_t shard, const Uuid16& edge, Role role,
+                                       const Uuid16& node) {
+  return Key::of(shard, tag::Incidence::kWitness, edge, role, node);
+}
+std::optional<EndpointIncidence> parse_edge_endpoint_incidence_key(ByteView key);
+
+struct DerivedIncidence {
+  uint32_t shard;
+  Uuid16 edge;
+  Role role;
+  EdgeEnds ends;
+
+  bool operator==(const DerivedIncidence&) const = default;
+};
+inline Key derived_incidence_prefix(uint32_t shard, const Uuid16& edge) {
+  return Key::of(shard, tag::Incidence::kDerived, edge);
+}
+inline Key derived_incidence_key(uint32_t shard, const Uuid16& edge, Role role,
+                                 const EdgeEnds& ends) {
+  return Key::of(shard, tag::Incidence::kDerived, edge, role, ends.src, ends.etype, ends.dst);
+}
+std::optional<DerivedIncidence> parse_derived_incidence_key(ByteView key);
+
+// The digests of a node's endpoint rows, XORed and added up as 256-bit big-endian numbers.
+struct EndpointSummary {
+  uint64_t count = 0;
+  Blake3Digest xor_digest{};
+  Blake3Digest sum_digest{};
+
+  bool operator==(const EndpointSummary&) const = default;
+};
+inline Key endpoint_incidence_summary_key(uint32_t shard, const Uuid16& node) {
+  return Key::of(shard, tag::Incidence::kSummary, node);
+}
+Key endpoint_incidence_summary_value(const EndpointSummary& summary);
+std::optional<EndpointSummary> parse_endpoint_incidence_summary_value(ByteView value);
+
+struct EdgeHistory {
+  EdgeState state;
+  RoleSet roles;
+  EdgeEnds ends;
+
+  bool operator==(const EdgeHistory&) const = default;
+};
+struct EdgeHistoryKey {
+  uint32_t shard;
+  Uuid16 edge;
+
+  bool operator==(const EdgeHistoryKey&) const = default;
+};
+inline Key edge_history_prefix(uint32_t shard) { return Key::of(shard, tag::Incidence::kHistory); }
+inline Key edge_history_key(uint32_t shard, const Uuid16& edge) {
+  return Key::of(shard, tag::Incidence::kHistory, edge);
+}
+std::optional<EdgeHistoryKey> parse_edge_history_key(ByteView key);
+Key edge_history_value(const EdgeHistory& history);
+std::optional<EdgeHistory> parse_edge_history_value(ByteView value);
+
+// Of all rows but the histories, which outlive their edges; in key order.
+std::array<Key, 5> active_edge_incidence_prefixes(uint32_t shard);
 
 // pack_index
 

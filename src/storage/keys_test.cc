@@ -89,7 +89,20 @@ TEST(Keys, HaveTheirStoredLayouts) {
       {challenge_key(kShard, filled_digest(0xbb)), "S B B"},
       {delegation_key(kShard, "d"), "S 64"},
       {dream_coeffs_key(kShard, kA), "S ff A"},
-      {incidence_value({2, kScope}), "0000000000000002 P"},
+      {edge_incidence_key(kShard, kEdge), "S 00 E"},
+      {edge_incidence_value({RoleSet::kBoth, kEnds}), "03 A 0506 B"},
+      {endpoint_incidence_prefix(kShard, kB), "S 01 B"},
+      {endpoint_incidence_key(kShard, kB, Role::kTarget, kEdge), "S 01 B 01 E"},
+      {derived_incidence_prefix(kShard, kEdge), "S 02 E"},
+      {derived_incidence_key(kShard, kEdge, Role::kSource, kEnds), "S 02 E 00 A 0506 B"},
+      {endpoint_incidence_summary_key(kShard, kA), "S 03 A"},
+      {endpoint_incidence_summary_value({2, filled_digest(0xaa), filled_digest(0xbb)}),
+       "0000000000000002 A A B B"},
+      {edge_endpoint_incidence_prefix(kShard, kEdge), "S 04 E"},
+      {edge_endpoint_incidence_key(kShard, kEdge, Role::kTarget, kB), "S 04 E 01 B"},
+      {edge_history_prefix(kShard), "S 05"},
+      {edge_history_key(kShard, kEdge), "S 05 E"},
+      {edge_history_value({EdgeState::kTombstoned, RoleSet::kSource, kEnds}), "02 01 A 0506 B"},
       {pack_record_prefix(kShard, kScope), "S 00 P"},
       {pack_record_key(kShard, kScope, ElementKind::kNode, kA), "S 00 P 00 A"},
       {pack_fork_marker_key(kShard, kA), "S 01 A"},
@@ -134,7 +147,7 @@ void expect_parses(Parser parse, std::string_view text, const Parsed& expected,
   }
 }
 
-TEST(Keys, ParsersCheckLengthsAndTags) {
+TEST(Keys, ParsersCheckLengthsTagsAndRoles) {
   expect_parses(uuid_from_key, "S A", kA);
   expect_parses(pcoact_pair_from_key, "S A B", std::pair(kA, kB));
   expect_parses(ord_tree_child_from_key, "S A B", kB);
@@ -142,7 +155,20 @@ TEST(Keys, ParsersCheckLengthsAndTags) {
   expect_parses(session_seq_from_key, "S A P", kScope);
   expect_parses(docid_uuid_from_key, "S 00 A", kA, {{4, {0}}});
   expect_parses(enrich_pending_parts, "S P A 0000000000000100 E", PendingEpisode{256, kEdge});
-  expect_parses(parse_incidence_value, "P 0000000000000002", IncidenceSummary{kScope, 2});
+  expect_parses(parse_edge_incidence_value, "02 A 0506 B", EdgeIncidence{RoleSet::kTarget, kEnds},
+                {{0, {1, 2, 3}}});
+  expect_parses(parse_endpoint_incidence_key, "S 01 B 01 E",
+                EndpointIncidence{kShard, kB, Role::kTarget, kEdge}, {{4, {1}}, {21, {0, 1}}});
+  expect_parses(parse_derived_incidence_key, "S 02 E 01 A 0506 B",
+                DerivedIncidence{kShard, kEdge, Role::kTarget, kEnds}, {{4, {2}}, {21, {0, 1}}});
+  expect_parses(parse_endpoint_incidence_summary_value, "P A A B B",
+                EndpointSummary{kScope, filled_digest(0xaa), filled_digest(0xbb)});
+  expect_parses(parse_edge_endpoint_incidence_key, "S 04 E 00 A",
+                EndpointIncidence{kShard, kA, Role::kSource, kEdge}, {{4, {4}}, {21, {0, 1}}});
+  expect_parses(parse_edge_history_key, "S 05 E", EdgeHistoryKey{kShard, kEdge}, {{4, {5}}});
+  expect_parses(parse_edge_history_value, "02 03 A 0506 B",
+                EdgeHistory{EdgeState::kTombstoned, RoleSet::kBoth, kEnds},
+                {{0, {1, 2}}, {1, {1, 2, 3}}});
   expect_parses(parse_pack_record_key, "S 00 P 01 E",
                 PackRecordKey{kShard, kScope, ElementKind::kEdge, kEdge}, {{4, {0}}, {13, {0, 1}}});
   expect_parses(parse_pack_artifact_chunk_key, "S 02 P 00000102",

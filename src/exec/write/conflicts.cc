@@ -34,7 +34,7 @@ class Comparison {
 
   // Their summary has a hash of all.
   Result<bool> has_same_edges(const Uuid16& node) const {
-    return is_same_row(Cf::kGEdgeIncidence, keys::incidence_key(shard_, node));
+    return is_same_row(Cf::kGEdgeIncidence, keys::endpoint_incidence_summary_key(shard_, node));
   }
 
  private:

@@ -72,6 +72,8 @@ TEST_F(Authorize, OrdinaryBatchesLeaveTheRecordsOfPacksAlone) {
       Effect::put_hebbian_weight({.edge_uuid = pack_edge}),
       Effect::merge_entities({.group_id = "g", .winner_uuid = ada, .loser_uuids = {pack_node}}),
       Effect::put_pack_artifact_chunk({}),
+      mirror(9, pack_entity(unused)),
+      mirror(9, mirror(8, Effect::delete_edge({.edge_uuid = pack_edge}))),
   };
   for (const Effect& effect : refused) {
     EXPECT_EQ(preflight(effect), "normal writes cannot mutate Pack-tagged graph records") << effect;
@@ -115,6 +117,7 @@ TEST_F(Authorize, TheFormOfAnEffectIsCheckedFirst) {
   };
   for (const auto& [effect, text] : cases) {
     EXPECT_EQ(preflight(effect), "invalid effects batch: " + std::string(text));
+    EXPECT_EQ(preflight(mirror(9, effect)), "invalid effects batch: " + std::string(text));
   }
   EXPECT_EQ(preflight(node([](auto& it) { it.labels = {65'535}; })), kNoError);
   EXPECT_EQ(preflight(Effect()), "effect has no op set");
@@ -127,6 +130,8 @@ TEST_F(Authorize, EightMirrorsMayLieAroundAnEffect) {
   EXPECT_OK(apply({nested}));
   EXPECT_TRUE(store.get(Cf::kGNode, keys::node_key(kShard, filled_uuid(0x55))));
   nested = mirror(kShard, std::move(nested));
+  EXPECT_EQ(preflight(nested), "invalid effects batch: Mirror nesting exceeds limit");
+  nested.op.mirror()->target_shard = 9;
   EXPECT_EQ(preflight(nested), "invalid effects batch: Mirror nesting exceeds limit");
   EXPECT_EQ(error_code(apply({nested})), Error::kRejected);
 }

@@ -112,7 +112,7 @@ TEST_F(Preflight, FindsWhatWouldStopTheShard) {
   ASSERT_OK(apply({put_entity(kAda, "Ada"), pb::Effect::put_edge(edge(uuid, kAda, kAda))}));
   store.remove(Cf::kGEdge, keys::edge_key(kShard, uuid));
   EXPECT_EQ(check({pb::Effect::delete_node({.uuid = kAda.to_bytes(), .detach = true})}),
-            "malformed data: an edge has no record");
+            "malformed data: active edge history has no edge record");
 }
 
 }  // namespace

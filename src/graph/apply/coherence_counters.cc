@@ -4,8 +4,6 @@
 #include <cmath>
 #include <optional>
 
-#include "graph/apply/checks.h"
-#include "graph/apply/edges/incidence.h"
 #include "graph/builtins/names.h"
 #include "graph/learning/coherence.h"
 #include "storage/pvalue.h"
@@ -45,18 +43,6 @@ void add_confidence(pb::CoherenceCounters& counters, double sample) {
   counters.conf_n = n;
 }
 
-// Counts the edge's endpoints on this shard that no other edge touches.
-Result<uint64_t> count_newly_connected(ApplyContext& ctx, const pb::EdgeRecord& edge,
-                                       EdgeSide side) {
-  const Uuid16 src = TRY(checked_uuid(edge.src));
-  const Uuid16 dst = TRY(checked_uuid(edge.dst));
-  const bool has_own_target = src != dst && edge.dst_shard.value_or(ctx.shard) == ctx.shard;
-  uint64_t count = 0;
-  if (side == EdgeSide::kOwn && !TRY(has_incident_edges(ctx, src))) ++count;
-  if (has_own_target && !TRY(has_incident_edges(ctx, dst))) ++count;
-  return count;
-}
-
 }  // namespace
 
 Result<> coherence_on_node_create(ApplyContext& ctx, const pb::NodeRecord& node) {
@@ -69,10 +55,11 @@ Result<> coherence_on_node_create(ApplyContext& ctx, const pb::NodeRecord& node)
   return put_coherence_counters(ctx, node.group_id, counters);
 }
 
-Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) {
+Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge,
+                                  int newly_connected) {
   if (edge.group_id.empty()) return {};
   const bool is_refinement = edge.etype == etypes::kRefines;
-  const uint64_t connected = is_refinement ? 0 : TRY(count_newly_connected(ctx, edge, side));
+  const uint64_t connected = is_refinement ? 0 : newly_connected;
   auto counters = TRY(get_coherence_counters(ctx, edge.group_id));
   if (is_refinement) ++counters.duplication_count;
   counters.orphan_count -= std::min(counters.orphan_count, connected);

@@ -4,15 +4,14 @@
 #pragma once
 
 #include "graph/apply/context.h"
-#include "graph/apply/elements.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::graph {
 
 Result<> coherence_on_node_create(ApplyContext& ctx, const pb::NodeRecord& node);
 
-// To be called before the edge's adjacency rows exist, since it looks for endpoints that have no
-// edge yet.
-Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side);
+// `newly_connected` are those of its nodes that had no edge before.
+Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge,
+                                  int newly_connected);
 
 }  // namespace kelbrant::graph

@@ -23,6 +23,26 @@ inline constexpr uint64_t kMaxWrites = uint64_t{160} << 20;
 // waits until the commit.
 enum class Purpose : uint8_t { kCommit, kTrial, kEstimate };
 
+// What a batch may read of rows whose number depends on the stored data.
+class ScanBudget {
+ public:
+  explicit ScanBudget(uint64_t rows = 1'000'000'000, uint64_t bytes = uint64_t{1} << 40)
+      : rows_(rows), bytes_(bytes) {}
+
+  // For one row. What is absent costs nothing.
+  Result<> charge(uint64_t bytes) {
+    if (rows_ == 0) return fail(resource_limit("row-count"));
+    if (bytes_ < bytes) return fail(resource_limit("byte-count"));
+    --rows_;
+    bytes_ -= bytes;
+    return {};
+  }
+
+ private:
+  uint64_t rows_;
+  uint64_t bytes_;
+};
+
 struct ApplyContext : ShardView {
   const pb::WriteOrigin write_origin;
   const uint64_t log_index;  // of the batch; keys of `v_log` begin with it
@@ -30,7 +50,11 @@ struct ApplyContext : ShardView {
   const Purpose purpose = Purpose::kCommit;
   const uint64_t max_writes = kMaxWrites;
 
+  ScanBudget scans{};
   uint64_t vector_ops = 0;  // so far, in this batch
+
+  // Of the rows of edges that do not count against `max_writes`.
+  uint64_t uncounted_writes = 0;
 
   // What an estimate has left out, at the most, and the hashes of the words that it has counted.
   uint64_t omitted_writes = 0;
@@ -39,7 +63,8 @@ struct ApplyContext : ShardView {
 
 // To be called after each change whose size depends on stored data.
 inline Result<> check_writes(const ApplyContext& ctx) {
-  if (ctx.txn.size_of_writes() + ctx.omitted_writes <= ctx.max_writes) return {};
+  const uint64_t counted = ctx.txn.size_of_writes() - ctx.uncounted_writes;
+  if (counted + ctx.omitted_writes <= ctx.max_writes) return {};
   return fail(too_large_write());
 }
 

@@ -26,16 +26,17 @@ Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect) {
   return delete_edge_by_uuid(ctx, TRY(checked_uuid(effect.edge_uuid)));
 }
 
-Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge) {
+Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, Remains remains) {
   TRY(authorize_node(ctx, edge));
   const auto stored = TRY(stored_edge(ctx, edge));
-  if (!stored) return {};
+  if (!stored) return check_missing_edge(ctx, edge);
 
   const pb::EdgeRecord& record = *stored;
   const AclTag tag = TRY(stored_acl_tag(record.acl_tag));
   TRY(authorize(ctx, tag));
   const EdgeSides sides = TRY(stored_edge_sides(ctx, record));
   TRY(delete_edge_sides(ctx, edge, sides));
+  if (remains == Remains::kHistory) TRY(put_deleted_history(ctx, record, sides));
 
   TRY(delete_range_entries(ctx, index_entries_for_edge(ctx.shard, record)));
   TRY(maintain_lists(ctx, edge, record, {}));
@@ -65,7 +66,7 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
       TRY(check_writes(ctx));
     }
     if (TRY(has_incident_edges(ctx, node))) {
-      return fail(malformed("an edge has no record"));
+      return fail(malformed("endpoint incidence has no edge record"));
     }
   }
 

@@ -15,18 +15,11 @@
 namespace kelbrant::graph {
 namespace {
 
-// How deep an effect may be nested in mirrors.
-constexpr uint64_t kMaxMirrorDepth = 8;
-
 Result<> apply_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t depth) {
-  if (!mirror.effect || mirror.effect->op.arm() == pb::Effect::Op::kNone) {
-    return fail(empty_effect());
-  }
-  if (depth >= kMaxMirrorDepth) {
-    return fail(invalid_batch("Mirror nesting exceeds limit"));
-  }
-  return mirror.target_shard == ctx.shard ? apply_landed_mirror(ctx, mirror, depth)
-                                          : mirror_out(ctx, mirror);
+  TRY(check_mirror(mirror, depth));
+  if (mirror.target_shard == ctx.shard) return apply_landed_mirror(ctx, mirror, depth);
+  TRY(check_mirrored(ctx, *mirror.effect, depth + 1));
+  return mirror_out(ctx, mirror);
 }
 
 }  // namespace

@@ -116,8 +116,8 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
       TRY(put_edge_sides(ctx, uuid, sides));
     }
   } else {
-    TRY(coherence_on_edge_create(ctx, edge, side));
-    TRY(put_edge_sides(ctx, uuid, sides));
+    TRY(check_missing_edge(ctx, uuid, &sides));
+    TRY(coherence_on_edge_create(ctx, edge, TRY(put_edge_sides(ctx, uuid, sides))));
   }
 
   TRY(apply_range_diff(ctx, index_entries_for_edge(ctx.shard, before),

@@ -25,7 +25,10 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side);
 Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect);
 Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect);
 
-Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge);
+// What stays of a deleted edge. Wipes leave nothing.
+enum class Remains : bool { kNothing, kHistory };
+Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge,
+                             Remains remains = Remains::kHistory);
 
 // Gives the winner of a merge the group's unique entity names that the losers hold.
 Result<> repoint_unique_entity_rows(ApplyContext& ctx, std::string_view group_id,

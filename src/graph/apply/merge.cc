@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "base/text/hex.h"
+#include "graph/adjacency.h"
 #include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/derived_rows.h"
@@ -129,8 +130,6 @@ Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
   if (before.src == loser) after.src = winner_;
   if (before.dst == loser) after.dst = winner_;
   if (after == before) return {};
-  const storage::RoleSet roles = TRY(stored_edge_sides(ctx_, *record)).roles;
-
   pb::EdgeRecord moved = *record;
   moved.src = after.src.to_bytes();
   moved.dst = after.dst.to_bytes();
@@ -140,7 +139,7 @@ Result<> Merge::move_edge(const Uuid16& loser, const Uuid16& edge) {
   }
 
   // `put_edge` would skip an edge without an endpoint, after its old rows have been deleted.
-  const bool is_mirror = !holds(roles, storage::Role::kSource);
+  const bool is_mirror = !TRY(owns_edge(ctx_, edge));
   const bool is_remote = moved.dst_shard && *moved.dst_shard != ctx_.shard;
   if ((!is_mirror && !TRY(authorize_node(ctx_, after.src))) ||
       (!is_remote && !TRY(authorize_node(ctx_, after.dst)))) {

@@ -5,6 +5,7 @@
 #include "graph/apply/authorize.h"
 #include "graph/apply/checks.h"
 #include "graph/apply/derived_rows.h"
+#include "graph/apply/edges/incidence.h"
 #include "graph/apply/elements.h"
 #include "graph/apply/packs/cleanup.h"
 #include "graph/apply/vectors.h"
@@ -37,10 +38,10 @@ Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid
                      keys::detached_session_key(ctx.shard, group_id, session), {});
 }
 
-// A deleted element keeps its docid; a wiped one does not.
+// A deleted element keeps its docid, and an edge its history; a wiped one does not.
 
 Result<> wipe_edge(ApplyContext& ctx, const Uuid16& edge) {
-  TRY(delete_edge_by_uuid(ctx, edge));
+  TRY(delete_edge_by_uuid(ctx, edge, Remains::kNothing));
   return delete_docid(ctx, edge);
 }
 
@@ -127,6 +128,13 @@ Result<> wipe_row(ApplyContext& ctx, Cf family, const Key& key) {
         return delete_docid(ctx, *element);
       }
       break;
+
+    // The other rows of `x_group` are derived from nodes and edges, too.
+    case Cf::kXGroup:
+      if (key.size() != keys::group_key(0, {}, storage::ElementKind::kEdge, 0, {}).size()) break;
+      if (!keys::lists_deleted_edge(key)) break;
+      TRY(wipe_deleted_history(ctx, *keys::trailing_uuid(key)));
+      return remove_row(ctx, family, key);
 
     // The other rows of `x_range` are derived from nodes and edges.
     case Cf::kXRange:

@@ -23,7 +23,8 @@ Result<> put_edge_rows(const ShardView& at, const pb::EdgeRecord& record, storag
                                  storage::ElementKind::kEdge, keys::kAnyLabel, edge),
                  {}));
   ApplyContext batch{at, pb::WriteOrigin::kNormal, 1};
-  return put_edge_sides(batch, edge, {roles, ends});
+  TRY(put_edge_sides(batch, edge, {roles, ends}));
+  return {};
 }
 
 }  // namespace kelbrant::graph

@@ -19,7 +19,7 @@
 #include "base/text/text.h"
 #include "enrich/stages/facts.h"
 #include "exec/replica/proposals.h"
-#include "graph/adjacency.h"
+#include "graph/apply/edges/incidence.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
@@ -143,7 +143,7 @@ class Plan {
                 fmt::format("loser {} is not in group {}; a merge never pulls facts across groups",
                             text, merge_.group_id)));
     pb::MergedEntity merged{.uuid = text, .name = node->name};
-    std::set<Uuid16> edges = TRY(in_context("reading the edges of loser " + text, edges_of(loser)));
+    std::set<Uuid16> edges = TRY(edges_of(loser));
     if (graph::has_superseded_mark(*node)) {
       // Dreams only mark duplicates, and leave their edges on them. These still have to be merged.
       edges = TRY(in_context("reading the edges of loser " + text, except_mark(loser, edges)));
@@ -187,11 +187,20 @@ class Plan {
   }
 
   // A set, since an edge from the node to itself has two rows.
-  Result<std::set<Uuid16>> edges_of(const Uuid16& node) {
+  edge::Result<std::set<Uuid16>> edges_of(const Uuid16& node) {
     std::set<Uuid16> edges;
-    TRY(graph::scan_edges(engine_.at(txn_), node,
-                          [&](storage::Role, const Uuid16& edge) { edges.insert(edge); }));
-    return edges;
+    const auto scanned = graph::scan_incident_edges(
+        engine_.at(txn_), node, [&](storage::Role, const Uuid16& edge) -> Result<> {
+          edges.insert(edge);
+          return {};
+        });
+    if (scanned) return edges;
+    if (scanned.error().code() == Error::kDamaged) {
+      return fail(edge::internal("malformed endpoint-incidence key while summarizing edges for " +
+                                 uuid_text(node)));
+    }
+    return fail(edge::internal(fmt::format("scanning incident edges for {} failed: {}",
+                                           uuid_text(node), scanned.error().message())));
   }
 
   static uint32_t saturated(uint64_t count) {

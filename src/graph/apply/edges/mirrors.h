@@ -7,6 +7,13 @@
 
 namespace kelbrant::graph {
 
+// Fails unless the mirror has an effect, and is nested in few enough others.
+Result<> check_mirror(const pb::MirrorOut& mirror, uint64_t depth);
+
+// Fails if the target shard would refuse the effect for its form, or if it would change records of
+// a pack. Once queued, nobody would learn of it. The effect is nested in `depth` mirrors.
+Result<> check_mirrored(ApplyContext& ctx, const pb::Effect& effect, uint64_t depth);
+
 // Queues the effect for its target shard.
 Result<> mirror_out(ApplyContext& ctx, const pb::MirrorOut& mirror);
 

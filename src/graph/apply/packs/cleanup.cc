@@ -60,7 +60,7 @@ Result<> delete_pack_record(ApplyContext& ctx, const keys::PackRecordKey& listed
   const Uuid16& element = listed.element;
   if (listed.kind == ElementKind::kEdge) {
     TRY(check_record(TRY(stored_edge(ctx, element)), listed.scope, group_id, kEdgeFaults));
-    TRY(delete_edge_by_uuid(ctx, element));
+    TRY(delete_edge_by_uuid(ctx, element, Remains::kNothing));
   } else {
     TRY(check_record(TRY(stored_node(ctx, element)), listed.scope, group_id, kNodeFaults));
     TRY(delete_node(ctx, {.uuid = element.to_bytes()}));

@@ -77,12 +77,17 @@ class ApplyTest : public ShardTest {
   }
 
   // The rows of a shard without those that outlive their elements: docids and their counter, the
-  // log of vector changes, the running counters of groups, and the place in the log.
+  // histories of deleted edges, the log of vector changes, the running counters of groups, and the
+  // place in the log.
   static storage::ShardRows live_rows(const Store& store, uint32_t shard = kShard) {
     storage::ShardRows rows = storage::shard_rows(store, shard);
     std::erase_if(rows, [&](const auto& row) {
       static const std::set<Cf> kLasting = {Cf::kSMeta, Cf::kDDocid, Cf::kVLog, Cf::kCoherence};
-      return kLasting.contains(row.first.first);
+      const auto& [family, key] = row.first;
+      const auto history = keys::parse_edge_history_value(row.second);
+      return kLasting.contains(family) ||
+             (family == Cf::kXGroup && keys::lists_deleted_edge(key)) ||
+             (history && history->state == storage::EdgeState::kTombstoned);
     });
     return rows;
   }

@@ -45,9 +45,15 @@ class Derivation {
 
  private:
   // The families of derived rows also have some that follow from no record: the names that entities
-  // hold, the sessions without checkpoints, and the markers of forks.
+  // hold, the sessions without checkpoints, the markers of forks, and the histories of deleted
+  // edges.
   bool is_primary(Cf family, ByteView key) const {
     if (family == Cf::kPackIndex) return !keys::parse_pack_record_key(key);
+    if (family == Cf::kXGroup) return keys::lists_deleted_edge(key);
+    if (const auto history = keys::parse_edge_history_key(key); family == Cf::kGEdgeIncidence) {
+      return history &&
+             !stored_.contains({Cf::kGEdge, keys::edge_key(shard_, history->edge).to_bytes()});
+    }
     return family == Cf::kXRange &&
            key >= keys::range_prefix(shard_, keys::kDetachedSessionIndex).view();
   }

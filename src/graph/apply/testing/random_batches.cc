@@ -248,7 +248,7 @@ class BatchMaker {
     const auto row = [](Cf family, Bytes key) {
       return pb::WipeRows{.family = std::to_underlying(family), .keys = {std::move(key)}};
     };
-    switch (random_.below(6)) {
+    switch (random_.below(7)) {
       case 0:
         return row(Cf::kGNode, node());
       case 1:
@@ -258,6 +258,12 @@ class BatchMaker {
       case 3:
         return row(Cf::kVVec, small_number + element());
       case 4:
+        return row(Cf::kXGroup, keys::group_key(shard_, storage::group_digest(group()),
+                                                storage::ElementKind::kEdge, keys::kDeletedEdge,
+                                                Uuid16::load(edge().data()))
+                                    .to_bytes()
+                                    .substr(keys::kShardSize));
+      case 5:
         return row(Cf::kTStat, Bytes(1, '\0') + small_number + element());
       default:
         return row(Cf::kDDocid, Bytes(1, '\0') + element());

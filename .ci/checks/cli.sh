@@ -90,7 +90,7 @@ KELBRANT_MEMORY_BUDGET_BYTES=4GB run 1 serve --data-dir "$scratch/grant.json/dat
 expect "$err" '20??-??-??T??:??:??.???Z kelbrant serve: KELBRANT_MEMORY_BUDGET_BYTES: *expects a non-negative integer, got "4GB" — using the default'*
 expect "$err" "*opening the store: $scratch/grant.json/data: Not a directory"
 KELBRANT_ENRICH_SCHEDULE=eventual run 2 serve --data-dir "$scratch/data" --listen 127.0.0.1:0 --no-ui
-expect "$err" '*enrichment scheduler config is invalid: unknown enrichment schedule "eventual" — expected "stream" or "batch"*'
+expect "$err" '*enrichment scheduler config is invalid: unknown enrichment schedule "eventual" — expected "stream" or "batch"'$'\n''*serve: ?KELBRANT_ENRICH_SCHEDULE=stream*'
 
 run 2 config
 expect "$out$err" 'kelbrant config — *'

@@ -3,6 +3,7 @@
 #include <csignal>
 #include <cstdlib>
 #include <memory>
+#include <ranges>
 #include <string_view>
 #include <utility>
 
@@ -33,7 +34,9 @@ void prepare_process() {
 }
 
 ExitStatus refuse(std::string_view reason, ExitStatus status = kUsageError) {
-  log_line("kelbrant serve: {}", reason);
+  for (const auto line : std::views::split(reason, '\n')) {
+    log_line("kelbrant serve: {}", std::string_view(line));
+  }
   return status;
 }
 

@@ -226,11 +226,11 @@ class ModelRoles {
       case EmbedderLiveness::State::kReady:
         if (const size_t length = vector_length();
             length != 0 && embedder.dim != 0 && length != embedder.dim) {
-          return {.state = State::kError,
-                  .detail = fmt::format("{}: its vectors have a length of {}, not {}. Set the "
-                                        "embedder again, with that length",
-                                        embedder.model_id, length, embedder.dim),
-                  .dim = embedder.dim};
+          return {
+              .state = State::kError,
+              .detail = fmt::format("{}: its vectors have a length of {}, but it was set with {}",
+                                    embedder.model_id, length, embedder.dim),
+              .dim = embedder.dim};
         }
         return {.state = State::kReady, .detail = embedder.model_id, .dim = embedder.dim};
       case EmbedderLiveness::State::kFailed:

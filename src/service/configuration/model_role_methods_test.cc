@@ -138,7 +138,7 @@ TEST(Embedder, TellsThatItsVectorsHaveAnotherLength) {
   ASSERT_TRUE(eventually([&] { return status().state == State::kReady; }));
   must(inference::build_live_role_backend(node.registry)->embed({"text"}, {}));
   EXPECT_EQ(status().state, State::kError);
-  EXPECT_THAT(status().detail, HasSubstr("its vectors have a length of 8, not 80"));
+  EXPECT_THAT(status().detail, HasSubstr("its vectors have a length of 8, but it was set with 80"));
 }
 
 }  // namespace

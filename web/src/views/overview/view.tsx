@@ -149,7 +149,7 @@ function Verdict(props: {
   if (embedder?.state === Embedder.ERROR) {
     problems.push(
       <>
-        The embedder needs you: {embedder.detail}. <a href={linkTo("providers")}>See Providers</a>
+        The embedder {embedder.detail}. <a href={linkTo("providers")}>See Providers</a>
       </>,
     );
   }

@@ -43,6 +43,7 @@ struct RowTexts {
   std::string_view missing;
   std::string_view differs;
   std::string_view left_behind = {};  // by a deleted edge; empty if nobody minds
+  std::string_view elsewhere = {};    // it is there, but for other nodes
 };
 constexpr RowTexts kManifest{
     "edge incidence index is missing; deterministic backfill required",
@@ -58,11 +59,13 @@ constexpr RowTexts kDerived{
     "edge is missing derived incidence inventory",
     "derived incidence value is not empty",
     "tombstoned edge retains incidence authority",
+    "edge/derived incidence tuple mismatch",
 };
 constexpr RowTexts kWitness{
     "edge is missing endpoint reverse witness",
     "edge endpoint witness value is not empty",
     "tombstoned edge retains incidence authority",
+    "unexpected edge endpoint witness row",
 };
 constexpr RowTexts kHistory{
     "active edge is missing lifecycle history",
@@ -168,6 +171,17 @@ Result<int> update_endpoint_summaries(ApplyContext& ctx, const Uuid16& edge, con
   return newly_connected;
 }
 
+// What is wrong if the row is absent.
+Result<std::string_view> text_of_absence(ApplyContext& ctx, const Key& key, const RowTexts& texts) {
+  if (texts.elsewhere.empty()) return texts.missing;
+  // An edge has one such row for each role. The nodes stand behind the role.
+  const ByteView role = key.view().substr(0, keys::derived_incidence_prefix(0, {}).size() + 1);
+  bool is_elsewhere = false;
+  TRY(storage::scan_prefix(ctx.txn, ctx.store[Cf::kGEdgeIncidence], role,
+                           [&](ByteView, ByteView) { is_elsewhere = true; }));
+  return is_elsewhere ? texts.elsewhere : texts.missing;
+}
+
 }  // namespace
 
 Result<int> put_edge_sides(ApplyContext& ctx, const Uuid16& edge, const EdgeSides& sides) {
@@ -204,7 +218,7 @@ Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& rec
       [&](Cf family, const Key& key, ByteView value, const RowTexts& texts) -> Result<> {
         if (&texts == &kManifest) return {};
         const auto row = TRY(find(ctx, family, key));
-        if (!row) return fail(malformed(texts.missing));
+        if (!row) return fail(malformed(TRY(text_of_absence(ctx, key, texts))));
         return *row == value ? Result<>() : fail(malformed(texts.differs));
       }));
   return *sides;
@@ -272,6 +286,9 @@ Result<> put_deleted_history(ApplyContext& ctx, const pb::EdgeRecord& record,
 Result<> wipe_deleted_history(ApplyContext& ctx, const Uuid16& edge) {
   const auto history = TRY(history_of(ctx, edge));
   if (!history || history->state == EdgeState::kActive) return {};
+  if (TRY(ctx.find(Cf::kGEdge, keys::edge_key(ctx.shard, edge)))) {
+    return fail(malformed("tombstoned edge history has an edge record"));
+  }
   return write(ctx, Cf::kGEdgeIncidence, keys::edge_history_key(ctx.shard, edge), std::nullopt);
 }
 

@@ -81,6 +81,18 @@ TEST_F(Incidence, AnyRowThatDisagreesWithAnEdgeIsNoticed) {
     set(family, key, sound);
     EXPECT_EQ(error_of(check), kNoError);
   }
+  const std::pair<std::pair<Key, Key>, std::string_view> moved[] = {
+      {{derived, keys::derived_incidence_key(kShard, kEdge, Role::kTarget, {kBob, 1, kBob})},
+       "edge/derived incidence tuple mismatch"},
+      {{witness, keys::edge_endpoint_incidence_key(kShard, kEdge, Role::kSource, kBob)},
+       "unexpected edge endpoint witness row"},
+  };
+  for (const auto& [rows, text] : moved) {
+    store.remove(kIncidence, rows.first);
+    store.put(kIncidence, rows.second);
+    EXPECT_EQ(error_of(check), "malformed data: " + std::string(text));
+    store.put(kIncidence, rows.first);
+  }
   store.remove(kIncidence, manifest);
   EXPECT_EQ(error_of(check),
             "graph storage layout requires upgrade: edge incidence index is missing; "

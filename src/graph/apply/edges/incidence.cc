@@ -300,11 +300,18 @@ Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node) {
 Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node) {
   std::vector<Uuid16> edges;
   EndpointSummary listed;
-  TRY(scan_incident_edges(ctx, node, [&](Role role, const Uuid16& edge) -> Result<> {
-    TRY(ctx.scans.charge(keys::endpoint_incidence_key(0, {}, role, {}).size()));
-    edges.push_back(edge);
-    return add_to_endpoint_summary(listed, role, edge);
-  }));
+  for (const Role role : kRoles) {
+    const auto list = [&](ByteView key, ByteView value) -> Result<> {
+      TRY(ctx.scans.charge(key.size() + value.size()));
+      if (!value.empty()) return fail(malformed("adjacency value is not empty"));
+      const auto row = keys::parse_out_key(key);
+      if (!row) return fail(malformed("adjacency key"));
+      edges.push_back(row->edge);
+      return add_to_endpoint_summary(listed, role, row->edge);
+    };
+    TRY(storage::scan_prefix(ctx.txn, ctx.store[adjacency_family(role)],
+                             keys::out_prefix(ctx.shard, node), list));
+  }
   const auto stored = TRY(endpoint_summary(ctx, node));
   if (!stored && listed.count > 0) return fail(malformed("endpoint incidence summary is missing"));
   if (stored && listed.count == 0) {

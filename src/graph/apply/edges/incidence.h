@@ -38,10 +38,11 @@ Result<> wipe_deleted_history(ApplyContext& ctx, const Uuid16& edge);
 Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node);
 
 // The edges on this shard that touch the node, each once, in the order of their uuids. Fails if
-// they do not agree with the node's summary.
+// they do not agree with the node's summary. Reads the adjacency rows: an iterator makes all
+// further writes of the batch to its family slower, and an edge has eight rows of the other.
 Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node);
 
-// The same for readers, without the comparison. A self-loop comes twice.
+// The same for readers, by the endpoint rows alone. A self-loop comes twice.
 Result<> scan_incident_edges(const ShardView& at, const Uuid16& node,
                              FunctionRef<Result<>(storage::Role role, const Uuid16& edge)> visit);
 

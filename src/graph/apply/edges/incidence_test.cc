@@ -150,13 +150,13 @@ TEST_F(Incidence, ANodesEdgesAreExactlyThoseOfItsSummary) {
   OpenBatch batch(*store, kShard);
   EXPECT_EQ(must(list(batch.ctx)), edges);
 
-  const Key row = keys::endpoint_incidence_key(kShard, kAda, Role::kSource, edges.back());
+  const Key row = keys::adjacency_key(kShard, Role::kSource, kEnds, edges.back());
   const Key summary = keys::endpoint_incidence_summary_key(kShard, kAda);
-  store.remove(kIncidence, row);
+  store.remove(Cf::kGOut, row);
   EXPECT_EQ(error_of(list), "malformed data: endpoint incidence summary mismatch");
-  store.put(kIncidence, row, "x");
-  EXPECT_EQ(error_of(list), "malformed data: endpoint incidence value is not empty");
-  store.put(kIncidence, row);
+  store.put(Cf::kGOut, row, "x");
+  EXPECT_EQ(error_of(list), "malformed data: adjacency value is not empty");
+  store.put(Cf::kGOut, row);
   store.remove(kIncidence, summary);
   EXPECT_EQ(error_of(list), "malformed data: endpoint incidence summary is missing");
   store.put(kIncidence, summary, "x");

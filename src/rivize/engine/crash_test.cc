@@ -186,7 +186,7 @@ TEST(Crash, AMigrationThatIsCutShortBeginsAgain) {
   TestDb db(old, {.l0_compaction_trigger = 1});
   for (uint64_t number = 1; number <= kCommits; ++number) {
     ASSERT_OK(commit_number(db, number));
-    if (number == kCommits / 2) ASSERT_OK(db->settle());
+    if (number == kCommits / 2) must(db->settle());
   }
 
   for (const bool tells_what_is_flushed : {true, false}) {

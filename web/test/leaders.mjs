@@ -55,6 +55,8 @@ await inBrowser(async (page) => {
   await until((shown) => shown.every((leader) => leader < 0));
   const nodes = page.getByRole("region", { name: "Nodes" });
   equal(await nodes.getByRole("cell", { name: "none", exact: true }).count(), 3);
-  await page.goto(address("overview", survivor));
+  // The page may have come from a node that is down by now.
+  await page.getByRole("navigation").getByRole("link", { name: "Overview" }).click();
+  await page.getByRole("heading", { name: "Overview", level: 1 }).waitFor();
   await outage.waitFor({ timeout: 300_000 });
 });

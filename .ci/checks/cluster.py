@@ -47,7 +47,8 @@ def all_nodes_take_what_one_has_accepted():
             pieces = [{"data": text[at:at + (1 << 20)]} for at in range(0, len(text), 1 << 20)]
             return accepts(lambda: first.client.AddDocument({"header": {"group_id": "g"}}, *pieces))
 
-        eventually(is_stored)  # some belong to a shard that this node leads
+        # Some belong to a shard that this node leads, within a minute of its start.
+        eventually(is_stored, 200)
         for shard in 1, 2, 3:
             cluster.call("AddEpisode", group_id=group_on(shard, 3), session_id="s", content=b"hello")
 

@@ -232,7 +232,7 @@ class NodeInspection {
   static void add_replica(const raft::GroupStatus& group, pb::ShardStatusInfo& shard) {
     shard.term = group.term;
     shard.last_applied = group.applied;
-    shard.last_log = group.last_log;
+    shard.last_log = group.applied;  // what is behind it may yet be replaced
     shard.state = group.is_leader ? pb::RaftState::kLeader : pb::RaftState::kFollower;
     // Whoever is no member, or has stopped, does not follow the leader that it heard of last.
     if (group.is_member) shard.current_leader = group.leader_id;

@@ -449,6 +449,24 @@ TEST_F(RaftNodeTest, AFollowerSkipsImpossibleChanges) {
   EXPECT_THAT(printed, HasSubstr("raft group 3 node 0: FATAL conf-change apply at index 1: "));
 }
 
+TEST_F(RaftNodeTest, AFollowerHasCaughtUpOnlyOnceItsLeaderKnowsWhatIsCommitted) {
+  ASSERT_OK(start({0, 1}));
+  receive({}, {command({1, 1}, "a")}, 1);
+  ASSERT_TRUE(eventually([&] { return node_->applied() == 1; }));
+  // The leader of term 2 has entry 2, too, and nobody has told it yet that this is committed.
+  node_->inbox().step({.type = core::MessageType::kHeartbeat,
+                       .from = 1,
+                       .term = 2,
+                       .index = 1,
+                       .log_term = 1,
+                       .commit = 1});
+  EXPECT_EQ(status().term, 2);
+  EXPECT_FALSE(status().has_caught_up);
+
+  receive({1, 1}, {command({2, 1}, "b"), {.term = 2, .index = 3}}, 3);
+  EXPECT_TRUE(eventually([&] { return status().has_caught_up; }));
+}
+
 TEST_F(RaftNodeTest, ARestartAppliesOnlyWhatIsBeyondTheMarker) {
   lead();
   for (const char* text : {"a", "b", "c"}) ASSERT_OK(propose(text).wait());

@@ -336,19 +336,23 @@ void RaftDriver::handle(msg::GetConfState& request) { request.reply.send(node_.c
 
 void RaftDriver::handle(msg::Stop&) { stopping_ = true; }
 
+// Until an entry of its own term is committed, a leader may not know how many of the others are.
+bool RaftDriver::has_applied_of_term() const {
+  return storage_->term(node_.applied()) == node_.term();
+}
+
 void RaftDriver::update_current_at(bool has_newest_state) {
   if (has_newest_state) {
     heard_.reset();
     current_at_ = LeaseClock::now();
-  } else if (heard_ && node_.applied() >= heard_->committed) {
+  } else if (heard_ && node_.applied() >= heard_->committed && has_applied_of_term()) {
     current_at_ = std::exchange(heard_, std::nullopt)->at;
   }
 }
 
 Status RaftDriver::status() {
   const ConfState& conf = node_.conf_state();
-  const bool leads_with_all_applied =
-      node_.role() == core::Role::kLeader && storage_->term(node_.applied()) == node_.term();
+  const bool leads_with_all_applied = node_.role() == core::Role::kLeader && has_applied_of_term();
   const auto newest_until = leads_with_all_applied
                                 ? LeaseClock::time_point(LeaseClock::duration(lease_.end(node_)))
                                 : LeaseClock::time_point::min();

@@ -84,6 +84,7 @@ class RaftDriver {
   Status status();
   void note_heartbeat(const core::Message& message);
   void report_troubles(Instant now) const;
+  bool has_applied_of_term() const;
   void update_current_at(bool has_newest_state);
   std::string describe_role() const;
 

@@ -160,14 +160,16 @@ class Bench {
 
   void cypher() {
     const Bytes tag = storage::AclTag::group_for("g").to_bytes();
+    constexpr std::string_view kItem = "Item";
+    must(node_.engine().add_names("g", {&kItem, 1}, {}));
+    const uint16_t item = node_.engine().store().names().label_id(kItem);
     fill(node_.engine(), kItems, [&](uint64_t number) {
       return pb::Effect::put_node({.uuid = storage::numbered_uuid(number).to_bytes(),
-                                   .labels = {graph::label_id("Item")},
+                                   .labels = {item},
                                    .name = "item " + std::to_string(number),
                                    .group_id = "g",
                                    .acl_tag = tag,
-                                   .created_at_us = 1,
-                                   .label_names = {"Item"}});
+                                   .created_at_us = 1});
     });
 
     constexpr int kCallers = 64;

@@ -13,6 +13,7 @@
 #include "exec/search/pipeline.h"
 #include "exec/search/rerankers.h"
 #include "exec/search/router.h"
+#include "graph/names.h"
 #include "index/text/scorer.h"
 #include "settings/catalog.h"
 #include "storage/uuid.h"
@@ -145,6 +146,8 @@ Result<std::vector<HydratedResult>> SearchFanout::search_hydrated(Engines engine
       hit.node = TRY(home.view.load_node(result.uuid));
     }
     if (!hit.edge && !hit.node) continue;
+    const uint16_t procedure = home.view.store.names().label_id(graph::labels::kProcedure);
+    hit.is_procedure = hit.node && graph::has_label(hit.node->record, procedure);
     TRY(exec::search::apply_premise_guard(home, std::span(&result, 1)));
     hit.result = exec::search::to_wire(std::move(result));
     hits.push_back(std::move(hit));

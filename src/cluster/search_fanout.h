@@ -35,6 +35,7 @@ struct HydratedResult {
   pb::ScoredResult result;
   exec::NodeRef node;
   exec::EdgeRef edge;
+  bool is_procedure = false;  // by the names of its shard
 };
 
 // Any number of threads share one.

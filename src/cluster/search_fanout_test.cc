@@ -75,7 +75,7 @@ TEST_F(SearchFanoutTest, AMirroredFactAppearsOnce) {
   lives.routing_epoch = 1;
   lives.t_invalid_us = 1'000'000;
   shards_[0].put(lives);
-  shards_[1].put({pb::Effect::mirror(graph::inverse_edge_mirror(1, lives))});
+  shards_[1].put({pb::Effect::mirror(graph::inverse_edge_mirror(1, lives, ""))});
   pb::SearchRequest lived = request("lives", "edge_name_and_fact");
   lived.filters = pb::Filters{.as_of_us = 1};
   testing::internal::CaptureStderr();

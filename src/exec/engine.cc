@@ -6,6 +6,7 @@
 
 #include <fmt/core.h>
 
+#include "base/clock.h"
 #include "cypher/planner.h"
 #include "exec/fanout.h"
 #include "exec/ops/execute.h"
@@ -17,7 +18,9 @@
 #include "exec/search/pipeline.h"
 #include "exec/write/execute_write.h"
 #include "graph/apply/batch.h"
+#include "graph/builtins/names.h"
 #include "graph/error.h"
+#include "graph/names.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
 #include "raft/config.h"
@@ -156,8 +159,9 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
   ExecOutcome outcome = TRY([&]() -> Result<ExecOutcome> {
     // What the caller says of its group counts only if no scope does.
     const std::vector<std::string>& groups = options.scope.group_ids();
-    WriteGate::ScriptHold hold(gate_, groups.empty() ? options.request.group_id : groups.front());
-    const uint64_t term = TRY(catch_up_to_write());
+    const std::string& group_id = groups.empty() ? options.request.group_id : groups.front();
+    WriteGate::ScriptHold hold(gate_, group_id);
+    const uint64_t term = TRY(enter_as_writer());
     before = status().applied();
     const auto preflight = [this](const auto& batch) -> Result<> {
       TRY(check_size(batch));
@@ -166,8 +170,12 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
     const auto propose = [this, term](const pb::EffectsBatch& batch) {
       return std::move(this->propose({&batch, 1}, term).front());
     };
+    const auto add_names = [&](Names labels, Names etypes) {
+      return this->add_names(group_id, labels, etypes);
+    };
     const WriteTarget target{.preflight = preflight,
                              .propose = propose,
+                             .add_names = add_names,
                              .router = collaborators_.router.get(),
                              .request = options.request,
                              .gate = hold};
@@ -264,6 +272,65 @@ Result<uint64_t> Engine::catch_up_to_write() const {
   }
 }
 
+// To be called once inside the gate. Returns the term, like `catch_up_to_write`.
+Result<uint64_t> Engine::enter_as_writer() {
+  if (!has_own_names_) {
+    const MutexLock lock(names_mutex_);
+    TRY(give_ids(graph::kOwnLabels, graph::kOwnEtypes, nullptr));
+    has_own_names_ = true;
+  }
+  return catch_up_to_write();
+}
+
+// --- Names ---
+
+Result<> Engine::add_names(std::string_view group_id, Names labels, Names etypes) {
+  const storage::SchemaRegistry& known = store().names();
+  constexpr uint16_t kUnknown = storage::SchemaRegistry::kUnknown;
+  if (std::ranges::all_of(labels, [&](auto name) { return known.label_id(name) != kUnknown; }) &&
+      std::ranges::all_of(etypes, [&](auto name) { return known.etype_id(name) != kUnknown; })) {
+    return {};
+  }
+  const std::string group(group_id);
+  const MutexLock lock(names_mutex_);
+  return give_ids(labels, etypes, &group);
+}
+
+// `group_id`: null for names of the node itself.
+Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_id) {
+  for (int attempt = 1;; ++attempt) {
+    const uint64_t term = TRY(catch_up_to_write());
+    rivize::Txn txn = store().begin();
+    pb::SchemaMap names = TRY(graph::get_schema_map({txn, store(), shard()}));
+    const uint64_t room_before = graph::room_of(names);
+    pb::EffectsBatch batch{.shard_id = shard(), .created_at_us = Clock::system().now_us()};
+    const auto give = [&](Names wanted, auto intern, auto& added) {
+      for (const std::string_view name : wanted) {
+        const auto [id, newly_assigned] = intern(names, name);
+        if (newly_assigned) added.emplace(name, id);
+      }
+    };
+    give(labels, graph::intern_label, batch.interned);
+    give(etypes, graph::intern_etype, batch.interned_etypes);
+    if (batch.interned.empty() && batch.interned_etypes.empty()) return {};
+
+    const uint64_t room = graph::room_of(names);
+    const uint64_t of_group = group_id ? room_of_names_[*group_id] + room - room_before : 0;
+    if (group_id && room + of_group > graph::kMaxCallerId) return fail(too_many_names());
+
+    const Result<ApplyReply> applied = std::move(propose({&batch, 1}, term).front());
+    if (applied) {
+      if (group_id) room_of_names_[*group_id] = of_group;
+      return {};
+    }
+    // An edge of another shard may just have brought a type that took one of the ids.
+    constexpr int kAttempts = 10;
+    if (applied.error().code() != Error::kRejected || attempt == kAttempts) {
+      return fail(applied.error());
+    }
+  }
+}
+
 // --- Commits ---
 
 Result<ApplyReply> Engine::commit(Writer writer, pb::EffectsBatch batch) {
@@ -287,7 +354,7 @@ Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
 Result<std::vector<Result<ApplyReply>>> Engine::commit_run(Writer writer, RunBuilder build) {
   auto outcomes = TRY([&]() -> Result<std::vector<Result<ApplyReply>>> {
     const WriteGate::Hold hold(gate_, gate_mode(writer.mode), writer.group_id);
-    const uint64_t term = TRY(catch_up_to_write());
+    const uint64_t term = TRY(enter_as_writer());
     return propose(TRY(build()), term);
   }());
   // Outside the gate: the next writer does not wait for this.

@@ -12,7 +12,9 @@
 
 #pragma once
 
+#include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <span>
@@ -220,6 +222,17 @@ class Engine {
   using RunBuilder = FunctionRef<Result<std::span<const pb::EffectsBatch>>()>;
   Result<std::vector<Result<graph::ApplyReply>>> commit_run(Writer writer, RunBuilder build);
 
+  // Gives ids to those of the names that the shard does not know, in a batch of their own: to be
+  // called before records are built that have labels or edge types which a caller has chosen,
+  // inside the gate or outside. Those that the node itself uses have their ids for whoever is
+  // inside.
+  //
+  // The shard has 61,439 ids for its callers, and never gets one back. So a group may add names
+  // only while it leaves as many as it has added since this object was made. A long name counts as
+  // several.
+  using Names = std::span<const std::string_view>;
+  Result<> add_names(std::string_view group_id, Names labels, Names etypes) EXCLUDES(names_mutex_);
+
   // For background work inside the gate, which can leave the rest for later.
   bool has_waiting_client() { return gate_.has_waiting_client(); }
 
@@ -274,6 +287,8 @@ class Engine {
   Result<> check_leadership() const;
   Error not_leader() const;
   Result<uint64_t> catch_up_to_write() const;
+  Result<uint64_t> enter_as_writer();
+  Result<> give_ids(Names labels, Names etypes, const std::string* group_id) REQUIRES(names_mutex_);
 
   std::vector<Result<graph::ApplyReply>> propose(std::span<const pb::EffectsBatch> batches,
                                                  uint64_t term) const;
@@ -291,6 +306,10 @@ class Engine {
 
   WriteGate gate_;
   Turns wipes_;
+
+  Mutex names_mutex_;  // held until new names are applied; whoever has it does not enter the gate
+  std::map<std::string, uint64_t> room_of_names_ GUARDED_BY(names_mutex_);  // by group
+  std::atomic<bool> has_own_names_ = false;
 
   mutable Mutex tuning_mutex_;
   RetrievalTuning tuning_ GUARDED_BY(tuning_mutex_);

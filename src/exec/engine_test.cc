@@ -19,6 +19,7 @@
 #include "base/testing/test.h"
 #include "exec/commit_queue.h"
 #include "exec/outcome.h"
+#include "exec/replica/proposals.h"
 #include "exec/replica/testing/test_group.h"
 #include "exec/row.h"
 #include "exec/testing/scripts.h"
@@ -220,14 +221,35 @@ TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
   const auto failing = [](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
     return fail(type_error("no"));
   };
+  must(engine_->commit(CommitMode::kBackground, batch(node('a', "A"))));
   const uint64_t before = engine_->status().applied();
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kForeground, failing)), "type error: no");
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kBackground, failing)), "type error: no");
   EXPECT_EQ(engine_->status().applied(), before);
 
-  must(engine_->commit(CommitMode::kBackground, batch(node('a', "A"))));
   must(engine_->commit(CommitMode::kBackground, batch(node('b', "B"))));
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n(B)\n");
+}
+
+TEST_F(EngineTest, AGroupLeavesRoomForTheNamesOfOthers) {
+  int names = 0;
+  const auto names_of = [&](std::string_view group) {
+    int added = 0;
+    while (true) {
+      const std::string name = std::string(100'000, 'x') + std::to_string(++names);
+      const std::string_view label = name;
+      const Result<> outcome = engine_->add_names(group, {&label, 1}, {});
+      if (outcome) {
+        ++added;
+        continue;
+      }
+      EXPECT_EQ(error_text(outcome), too_many_names().message());
+      return added;
+    }
+  };
+  EXPECT_EQ(names_of("greedy"), 19);
+  EXPECT_EQ(names_of("next"), 10);
+  EXPECT_EQ(run("CREATE (:Small {uuid: $a})"), "1 rows, 1 created, 1 batches\n");
 }
 
 TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
@@ -477,6 +499,48 @@ TEST(EngineInAGroup, AWriteAsksNobodyAsLongAsAMajorityAnswersHeartbeats) {
   });
   for (int i = 0; i < kWrites; ++i) answers(*engine, "MERGE (n {uuid: $a})");
   EXPECT_LT(heartbeats, kWrites);
+}
+
+TEST(EngineInAGroup, NoTwoNamesGetOneIdWhereverTheyComeFrom) {
+  constexpr int kNames = 50;
+  TestGroup group;
+  group.start_all(with_graph());
+  group.make_leader(0);
+  const auto engine = engine_on(group[0]);
+  const storage::SchemaRegistry& names = engine->store().names();
+  {
+    std::vector<std::jthread> writers;
+    for (int writer = 0; writer < 2; ++writer) {
+      writers.emplace_back([&] {
+        for (int i = 0; i < kNames; ++i) {
+          const std::string name = fmt::format("N{}", i);
+          const std::string_view label = name;
+          must(engine->add_names("g1", {&label, 1}, {&label, 1}));
+        }
+      });
+    }
+    // Edges of other shards arrive without passing the gate.
+    for (int i = 0; i < kNames; ++i) {
+      const pb::EdgeRecord edge{.edge_uuid = numbered_uuid(i).to_bytes(),
+                                .src = numbered_uuid(100).to_bytes(),
+                                .dst = numbered_uuid(101).to_bytes(),
+                                .acl_tag = AclTag::group_for("g1").to_bytes()};
+      const pb::EffectsBatch batch{
+          .shard_id = kTestShard,
+          .effects = {pb::Effect::mirror({.target_shard = kTestShard,
+                                          .effect = pb::Effect::put_edge(edge),
+                                          .etype_name = fmt::format("M{}", i)})}};
+      must(apply_in_term(group[0].node(), {&batch, 1}, engine->status().term()).front());
+    }
+  }
+  std::set<uint16_t> ids;
+  for (int i = 0; i < kNames; ++i) {
+    ids.insert(names.label_id(fmt::format("N{}", i)));
+    ids.insert(names.etype_id(fmt::format("N{}", i)));
+    ids.insert(names.etype_id(fmt::format("M{}", i)));
+  }
+  EXPECT_EQ(ids.size(), 3 * kNames);
+  EXPECT_FALSE(ids.contains(storage::SchemaRegistry::kUnknown));
 }
 
 TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedAlone) {

@@ -29,6 +29,13 @@ Error invalid_uuid(std::string_view text) {
 
 Error outside_scope() { return {Error::kPermissionDenied, "record is outside the caller's scope"}; }
 
+Error too_many_names() {
+  return {
+      Error::kResourceExhausted,
+      "the shard has no more room for new labels and relationship types of this group: use those "
+      "that exist, and put what differs into properties"};
+}
+
 Error abandoned() { return {Error::kCancelled, "the caller no longer waits for the answer"}; }
 
 Error changed_meanwhile() {

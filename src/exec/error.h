@@ -18,6 +18,7 @@ Error unbound_variable(std::string_view name);
 Error integer_overflow();
 Error invalid_uuid(std::string_view text);
 Error outside_scope();
+Error too_many_names();
 // The caller no longer waits for the answer.
 Error abandoned();
 // By writers that have overtaken the script (write_gate.h).

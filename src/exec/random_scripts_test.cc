@@ -357,6 +357,7 @@ std::string shown_plainly(const PlainGraph& graph) {
 // What is stored, in the same form.
 std::string shown_stored(Engine& engine) {
   rivize::Txn txn = engine.store().begin();
+  const storage::SchemaRegistry& names = engine.store().names();
   const auto letter = [](ByteView uuid) { return uuid.back(); };
   PlainGraph graph;
   must(storage::scan_prefix(
@@ -364,7 +365,7 @@ std::string shown_stored(Engine& engine) {
       [&](ByteView, ByteView row) {
         const auto record = must(wire::decode<pb::NodeRecord>(row));
         PlainNode& node = graph.nodes[letter(record.uuid)];
-        for (const auto label : graph::label_names(record)) node.labels.emplace(label);
+        for (const uint32_t label : record.labels) node.labels.emplace(*names.label_name(label));
         node.properties["name"] = fmt::format("'{}'", record.name);
         node.properties["group_id"] = fmt::format("'{}'", record.group_id);
         node.properties["created_at"] = std::to_string(record.created_at_us);
@@ -378,7 +379,7 @@ std::string shown_stored(Engine& engine) {
         const auto record = must(wire::decode<pb::EdgeRecord>(row));
         const pb::PValue* w = record.attributes.get("w");
         graph.edges[letter(record.edge_uuid)] = {
-            letter(record.src), letter(record.dst), std::string(graph::etype_name(record)),
+            letter(record.src), letter(record.dst), std::string(*names.etype_name(record.etype)),
             w ? std::to_string(*must(storage::from_pvalue(*w)).get_if<int64_t>()) : ""};
       }));
   return shown_plainly(graph);

@@ -106,7 +106,8 @@ Bytes record_acl_tag(ByteView snapshot, std::string_view group_id) {
   return of_content ? Bytes(snapshot) : AclTag::group_for(group_id).to_bytes();
 }
 
-std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::string& group_id,
+std::array<pb::Effect, 2> build_content_link(const storage::SchemaRegistry& names,
+                                             const Uuid16& episode, const std::string& group_id,
                                              const ContentTarget& content, int64_t ingest_us) {
   const std::string document = to_hex(content.node.view());
   wire::Map<std::string, pb::PValue> attributes{
@@ -126,7 +127,7 @@ std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::s
       Uuid16::from_digest(blake3(Key::of("kelbrant.derived_from.v1"sv, episode, content.node)));
   return {pb::Effect::put_node(std::move(node)),
           pb::Effect::put_edge({.edge_uuid = edge.to_bytes(),
-                                .etype = etypes::kDerivedFrom,
+                                .etype = names.etype_id(etypes::kDerivedFrom),
                                 .src = episode.to_bytes(),
                                 .dst = content.node.to_bytes(),
                                 .group_id = group_id,

@@ -58,7 +58,8 @@ struct ContentTarget {
 // Links an episode to the document that it was derived from: the episode's node, and an edge to the
 // document. Both belong to the group, so that other groups with the same document do not learn that
 // this one has it.
-std::array<pb::Effect, 2> build_content_link(const Uuid16& episode, const std::string& group_id,
+std::array<pb::Effect, 2> build_content_link(const storage::SchemaRegistry& names,
+                                             const Uuid16& episode, const std::string& group_id,
                                              const ContentTarget& content, int64_t ingest_us);
 
 }  // namespace kelbrant::graph

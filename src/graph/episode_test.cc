@@ -72,11 +72,14 @@ TEST(Episode, ADocumentIsTheOnlyTurnOfItsOwnSession) {
 TEST(Episode, ALinkLeadsFromTheEpisodeToTheDocument) {
   const Uuid16 episode = storage::numbered_uuid(1);
   const Uuid16 document = storage::numbered_uuid(2);
-  const auto effects = build_content_link(episode, "g", {.node = document}, 5);
+  storage::SchemaRegistry names;
+  names.add({.etypes = {{"DERIVED_FROM", 9}}});
+  const auto effects = build_content_link(names, episode, "g", {.node = document}, 5);
   const pb::NodeRecord& node = *effects[0].op.put_node();
   EXPECT_EQ(node.uuid, episode.to_bytes());
   EXPECT_EQ(node.acl_tag, AclTag::group_for("g").to_bytes());
   const pb::EdgeRecord& edge = *effects[1].op.put_edge();
+  EXPECT_EQ(edge.etype, 9);
   EXPECT_EQ(edge.src, episode.to_bytes());
   EXPECT_EQ(edge.dst, document.to_bytes());
   EXPECT_EQ(edge.acl_tag, node.acl_tag);

@@ -1,86 +1,98 @@
 #include "graph/names.h"
 
-#include <algorithm>
-#include <limits>
+#include <optional>
 #include <span>
+#include <string>
+#include <utility>
 
-#include "base/hash/hash.h"
+#include "graph/rows.h"
 
 namespace kelbrant::graph {
 namespace {
 
-constexpr uint16_t kFirstHashedId = 256;
+using Ids = wire::Map<std::string, uint32_t>;
+using Builtins = std::span<const BuiltinName>;
 
-const BuiltinName* find(std::span<const BuiltinName> builtin, std::string_view name) {
-  const auto found = std::ranges::find(builtin, name, &BuiltinName::name);
-  return found == builtin.end() ? nullptr : &*found;
+constexpr uint32_t kFirstCustomId = 6;
+
+std::optional<uint32_t> id_of(const Ids& ids, Builtins builtins, std::string_view name) {
+  const auto builtin = std::ranges::find(builtins, name, &BuiltinName::name);
+  if (builtin != builtins.end()) return builtin->id;
+  const uint32_t* const id = ids.get(name);
+  return id ? std::optional(*id) : std::nullopt;
 }
 
-std::string_view name_of(std::span<const BuiltinName> builtin, uint32_t id) {
-  const auto found = std::ranges::find(builtin, id, &BuiltinName::id);
-  return found == builtin.end() ? std::string_view() : found->name;
+uint32_t next_custom_id(const pb::SchemaMap& names) {
+  uint32_t next = kFirstCustomId;
+  for (const Ids* ids : {&names.labels, &names.etypes}) {
+    for (const auto& [name, id] : *ids) next = std::max(next, id + 1);
+  }
+  return next;
 }
 
-uint16_t hashed_id(std::string_view name) {
-  constexpr uint64_t kIds = std::numeric_limits<uint16_t>::max() - kFirstHashedId + 1;
-  return kFirstHashedId + fnv1a64(name) % kIds;
+Interned intern(pb::SchemaMap& names, Ids& ids, Builtins builtins, std::string_view name) {
+  if (const auto known = id_of(ids, builtins, name)) return {*known, false};
+  const uint32_t id = next_custom_id(names);
+  ids.emplace(name, id);
+  return {id, true};
+}
+
+Result<> add(Ids& ids, const Ids& of_other_kind, Builtins builtins, const Ids& added) {
+  for (const auto& [name, id] : added) {
+    const auto has_id = [id](const Ids::value_type& pair) { return pair.second == id; };
+    const std::optional<uint32_t> known = id_of(ids, builtins, name);
+    if (known == id) continue;
+    if (known || id < kFirstCustomId || id >= storage::SchemaRegistry::kUnknown ||
+        std::ranges::any_of(ids, has_id) || std::ranges::any_of(of_other_kind, has_id)) {
+      return fail(invalid_batch("schema assignment conflicts with the stored map"));
+    }
+    ids.emplace(name, id);
+  }
+  return {};
 }
 
 }  // namespace
 
-uint16_t label_id(std::string_view name) {
-  const BuiltinName* const builtin = find(kBuiltinLabels, name);
-  return builtin ? builtin->id : hashed_id(name);
+Interned intern_label(pb::SchemaMap& names, std::string_view name) {
+  return intern(names, names.labels, kBuiltinLabels, name);
 }
 
-uint16_t etype_id(std::string_view name) {
-  const BuiltinName* const builtin = find(kBuiltinEtypes, name);
-  return builtin ? builtin->id : hashed_id(name);
+Interned intern_etype(pb::SchemaMap& names, std::string_view name) {
+  return intern(names, names.etypes, kBuiltinEtypes, name);
 }
 
-bool has_label(const pb::NodeRecord& node, std::string_view name) {
-  const BuiltinName* const builtin = find(kBuiltinLabels, name);
-  return builtin ? has_label(node, builtin->id)
-                 : std::ranges::find(node.label_names, name) != node.label_names.end();
+Result<> add_names(pb::SchemaMap& names, const pb::SchemaMap& added) {
+  TRY(add(names.labels, names.etypes, kBuiltinLabels, added.labels));
+  return add(names.etypes, names.labels, kBuiltinEtypes, added.etypes);
 }
 
-bool has_label(const pb::NodeRecord& node, uint16_t builtin) {
-  return std::ranges::find(node.labels, builtin) != node.labels.end();
-}
-
-bool has_etype(const pb::EdgeRecord& edge, std::string_view name) {
-  const BuiltinName* const builtin = find(kBuiltinEtypes, name);
-  return builtin ? edge.etype == builtin->id
-                 : edge.etype == hashed_id(name) && edge.etype_name == name;
-}
-
-void add_label(pb::NodeRecord& node, std::string_view name) {
-  node.labels.push_back(label_id(name));
-  if (!find(kBuiltinLabels, name)) node.label_names.emplace_back(name);
-}
-
-void set_etype(pb::EdgeRecord& edge, std::string_view name) {
-  edge.etype = etype_id(name);
-  edge.etype_name = find(kBuiltinEtypes, name) ? std::string_view() : name;
-}
-
-std::vector<std::string_view> label_names(const pb::NodeRecord& node) {
-  std::vector<std::string_view> names;
-  auto own = node.label_names.begin();
-  for (const uint32_t label : node.labels) {
-    const std::string_view builtin = name_of(kBuiltinLabels, label);
-    if (!builtin.empty()) {
-      names.push_back(builtin);
-    } else if (own != node.label_names.end()) {
-      names.push_back(*own++);
-    }
+uint64_t room_of(const pb::SchemaMap& names) {
+  constexpr uint64_t kShortName = 64;
+  uint64_t room = 0;
+  for (const Ids* ids : {&names.labels, &names.etypes}) {
+    for (const auto& [name, id] : *ids) room += 1 + name.size() / kShortName;
   }
-  return names;
+  return room;
 }
 
-std::string_view etype_name(const pb::EdgeRecord& edge) {
-  const std::string_view builtin = name_of(kBuiltinEtypes, edge.etype);
-  return builtin.empty() ? std::string_view(edge.etype_name) : builtin;
+pb::SchemaMap migrate_stored(pb::SchemaMap stored) {
+  for (const auto& [name, id] : stored.entries) {
+    if (id >= kFirstCustomId) stored.labels.try_emplace(name, id);
+  }
+  stored.entries.clear();
+  return stored;
+}
+
+Result<pb::SchemaMap> get_schema_map(const ShardView& at) {
+  const Key key = keys::meta_key(at.shard, storage::MetaTag::kSchemaMap);
+  return migrate_stored(
+      TRY(get_record<pb::SchemaMap>(at.txn, at.store[Cf::kSMeta], key)).value_or(pb::SchemaMap()));
+}
+
+Result<> load_names(const Store& store, uint32_t shard) {
+  rivize::Txn txn = store.begin();
+  store.names().add(TRY(get_schema_map({txn, store, shard})));
+  return {};
 }
 
 }  // namespace kelbrant::graph

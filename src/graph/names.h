@@ -1,35 +1,56 @@
-// The names of labels and edge types. Keys hold an id of 16 bits in place of a name: a fixed one
-// for those that the node itself uses, and for all others a hash. So callers can make up as many as
-// they like, and there is no table of names that groups would share.
+// How the names of labels and edge types get their ids. To look them up use `ShardView::names`.
 //
-// Two names can have the same id. Therefore a record also holds the names that are not built in,
-// and a search by id has to ask `has_label` or `has_etype`. No name shares the id of a built-in
-// one.
+// Both draw new ids from one counter, and a record has room for 65,535. A shard keeps its names in
+// one row of `s_meta`; the meta group has such a row, too.
 
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <string_view>
-#include <vector>
 
 #include "graph/builtins/names.h"
+#include "graph/error.h"
+#include "graph/types.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::graph {
 
-uint16_t label_id(std::string_view name);
-uint16_t etype_id(std::string_view name);
+// Callers' names never get the last ids, so that some are left for names that the node needs itself
+// one day. Nor may other shards, with the edges that they mirror, take what this shard's own groups
+// need.
+inline constexpr uint32_t kMaxCallerId = 61'439;
+inline constexpr uint32_t kMaxLandedId = 49'151;
 
-bool has_label(const pb::NodeRecord& node, std::string_view name);
-bool has_label(const pb::NodeRecord& node, uint16_t builtin);
-bool has_etype(const pb::EdgeRecord& edge, std::string_view name);
+struct Interned {
+  uint32_t id = 0;
+  bool newly_assigned = false;
 
-// Does not look whether the node has the label already.
-void add_label(pb::NodeRecord& node, std::string_view name);
-void set_etype(pb::EdgeRecord& edge, std::string_view name);
+  bool operator==(const Interned&) const = default;
+};
 
-// In the order in which they were added.
-std::vector<std::string_view> label_names(const pb::NodeRecord& node);
-std::string_view etype_name(const pb::EdgeRecord& edge);
+// The id of a name; a new name is added with the next free one. Names are compared byte by byte.
+Interned intern_label(pb::SchemaMap& names, std::string_view name);
+Interned intern_etype(pb::SchemaMap& names, std::string_view name);
+
+// Adds what a batch brings. Fails if that would give a name a second id, or an id a second name:
+// stored records would change their meaning.
+Result<> add_names(pb::SchemaMap& names, const pb::SchemaMap& added);
+
+// How much of a shard's room for names these take. It has some for `kMaxCallerId` short ones.
+uint64_t room_of(const pb::SchemaMap& names);
+
+// The names in their present form, whichever they were stored in.
+pb::SchemaMap migrate_stored(pb::SchemaMap stored);
+
+// Without the built-in ones, which are not stored.
+Result<pb::SchemaMap> get_schema_map(const ShardView& at);
+
+// For a store that was just opened, or has installed a snapshot.
+Result<> load_names(const Store& store, uint32_t shard);
+
+inline bool has_label(const pb::NodeRecord& node, uint32_t label) {
+  return std::ranges::find(node.labels, label) != node.labels.end();
+}
 
 }  // namespace kelbrant::graph

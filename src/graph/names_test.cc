@@ -1,43 +1,57 @@
 #include "graph/names.h"
 
-#include "base/testing/test.h"
+#include "graph/testing/shard_fixture.h"
 
 namespace kelbrant::graph {
 namespace {
 
-using testing::ElementsAre;
+using storage::SchemaRegistry;
 
-TEST(Names, OfTheNodeItselfHaveTheirIdsToThemselves) {
-  EXPECT_EQ(label_id("Entity"), 1);
-  EXPECT_EQ(label_id("Session"), 13);
-  EXPECT_EQ(etype_id("RELATES_TO"), 1);
-  EXPECT_EQ(etype_id("SUPERSEDES"), 13);
-  // It is stored.
-  EXPECT_EQ(label_id("Person"), 64192);
-  for (int i = 0; i < 100'000; ++i) ASSERT_GE(label_id(std::to_string(i)), 256);
+TEST(Names, LabelsAndEdgeTypesDrawFromOneCounter) {
+  pb::SchemaMap names;
+  EXPECT_EQ(intern_label(names, "Review"), (Interned{5, false}));
+  EXPECT_EQ(intern_etype(names, "NEXT_EPISODE"), (Interned{5, false}));
+  EXPECT_EQ(names, pb::SchemaMap());
+  EXPECT_EQ(intern_label(names, "Topic"), (Interned{6, true}));
+  EXPECT_EQ(intern_etype(names, "Topic"), (Interned{7, true}));
+  EXPECT_EQ(intern_label(names, "Topic"), (Interned{6, false}));
+  EXPECT_EQ(intern_label(names, ""), (Interned{8, true}));
+  EXPECT_EQ(names, (pb::SchemaMap{.labels = {{"", 8}, {"Topic", 6}}, .etypes = {{"Topic", 7}}}));
 }
 
-TEST(Names, TellApartWhatHasOneId) {
-  std::string other = "0";
-  for (int i = 1; label_id(other) != label_id("Person"); ++i) other = std::to_string(i);
+TEST(Names, AreFoundByIdAndIdsByName) {
+  SchemaRegistry names;
+  EXPECT_EQ(names.label_id("Entity"), labels::kEntity);
+  EXPECT_EQ(names.etype_name(etypes::kMentions), "MENTIONS");
+  for (const std::string_view unknown : {"entity", "MENTIONS", "Topic"}) {
+    EXPECT_EQ(names.label_id(unknown), SchemaRegistry::kUnknown);
+  }
+  names.add({.labels = {{"Topic", 6}}, .etypes = {{"Topic", 7}}});
+  const std::string_view topic = *names.label_name(6);
+  names.add({.labels = {{"Place", 8}, {"Topic", 6}}});
+  EXPECT_EQ(topic, "Topic");
+  EXPECT_EQ(names.label_id("Topic"), 6);
+  EXPECT_EQ(names.etype_id("Topic"), 7);
+  EXPECT_EQ(names.label_name(7), std::nullopt);
+  EXPECT_EQ(names.label_name(SchemaRegistry::kUnknown), std::nullopt);
+}
 
-  pb::NodeRecord node;
-  for (const std::string_view label : {"Person", "Entity"}) add_label(node, label);
-  EXPECT_TRUE(has_label(node, "Person"));
-  EXPECT_TRUE(has_label(node, "Entity"));
-  EXPECT_FALSE(has_label(node, other));
-  add_label(node, other);
-  EXPECT_TRUE(has_label(node, other));
-  EXPECT_THAT(label_names(node), ElementsAre("Person", "Entity", other));
+class StoredNames : public ShardTest {
+ protected:
+  const Key key = keys::meta_key(kShard, storage::MetaTag::kSchemaMap);
+};
 
-  pb::EdgeRecord edge;
-  set_etype(edge, "Person");
-  EXPECT_TRUE(has_etype(edge, "Person"));
-  EXPECT_FALSE(has_etype(edge, other));
-  EXPECT_EQ(etype_name(edge), "Person");
-  set_etype(edge, "MENTIONS");
-  EXPECT_EQ(edge, pb::EdgeRecord{.etype = etypes::kMentions});
-  EXPECT_EQ(etype_name(edge), "MENTIONS");
+TEST_F(StoredNames, AreReadInTheirOlderFormToo) {
+  put_record(Cf::kSMeta, key,
+             pb::SchemaMap{.entries = {{"Old", 5}, {"Place", 9}, {"Topic", 6}},
+                           .labels = {{"Place", 12}}});
+  ASSERT_OK(load_names(*store, kShard));
+  EXPECT_EQ(store->names().label_id("Topic"), 6);
+  EXPECT_EQ(store->names().label_id("Place"), 12);
+  EXPECT_EQ(store->names().label_id("Old"), SchemaRegistry::kUnknown);
+
+  store.put(Cf::kSMeta, key, kUndecodable);
+  EXPECT_EQ(error_code(load_names(*store, kShard)), Error::kDamaged);
 }
 
 }  // namespace

@@ -8,7 +8,7 @@
 #include "base/hash/blake3.h"
 #include "base/text/text.h"
 #include "graph/adjacency.h"
-#include "graph/names.h"
+#include "graph/builtins/names.h"
 #include "graph/records.h"
 #include "graph/text/unicode.h"
 #include "storage/scan.h"
@@ -59,7 +59,9 @@ struct TreeReader {
                       .name = std::move(record->name),
                       .group_id = std::move(record->group_id),
                       .ordinal = node.ordinal};
-    if (const auto labels = label_names(*record); !labels.empty()) tree.label = labels.front();
+    if (!record->labels.empty()) {
+      tree.label = at.names().label_name(record->labels.front()).value_or("");
+    }
     if (depth == kMaxTreeDepth || !expanded.insert(node.uuid).second) return tree;
 
     const std::vector<TreeChild> children = TRY(linked_children(at, node.uuid));
@@ -161,9 +163,10 @@ Result<> KnownChildren::add(const Uuid16& parent, const TreeChild& child, Siblin
 
 Result<uint64_t> tree_depth(const ShardView& at, const Uuid16& node) {
   // There is no check for cycles: a cycle runs into the limit like any long path.
+  const uint16_t is_part_of = at.names().etype_id(etypes::kIsPartOf);
   Uuid16 current = node;
   for (uint64_t depth = 1; depth <= kMaxTreeDepth; ++depth) {
-    const std::vector<Neighbor> parents = TRY(expand_in(at, current, etypes::kIsPartOf));
+    const std::vector<Neighbor> parents = TRY(expand_in(at, current, is_part_of));
     if (parents.empty()) return depth;
     current = parents.front().other;
   }

@@ -4,7 +4,6 @@
 
 #include <fmt/core.h>
 
-#include "graph/builtins/names.h"
 #include "graph/testing/shard_fixture.h"
 
 namespace kelbrant::graph {
@@ -15,6 +14,10 @@ using testing::ElementsAre;
 
 class Tree : public ShardTest {
  protected:
+  static constexpr uint16_t kIsPartOf = 6;
+
+  Tree() { store->names().add({.etypes = {{"IS_PART_OF", kIsPartOf}}}); }
+
   static Uuid16 node(uint64_t number) { return numbered_uuid(number); }
 
   void add_nodes(uint64_t count) const {
@@ -23,7 +26,7 @@ class Tree : public ShardTest {
 
   void link(uint64_t parent, uint64_t child, uint32_t ordinal) const {
     put_edge(edge_record(is_part_of_edge_uuid(node(parent), node(child)),
-                         {node(parent), etypes::kIsPartOf, node(child)}));
+                         {node(parent), kIsPartOf, node(child)}));
     Bytes value;
     append_be(value, ordinal);
     store.put(Cf::kOrdTree, keys::ord_tree_key(kShard, node(parent), node(child)), value);

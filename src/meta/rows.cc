@@ -59,6 +59,14 @@ Result<> write_slot_map(Txn& txn, const Store& store, pb::SlotNamespace which, c
   return put_record(txn, store, m_state_key(slots_tag(which)), map.to_proto());
 }
 
+Result<pb::SchemaMap> read_schema_map(Txn& txn, const Store& store) {
+  return TRY(read_one<pb::SchemaMap>(txn, store, StateTag::kSchemaMap)).value_or(pb::SchemaMap());
+}
+
+Result<> write_schema_map(Txn& txn, const Store& store, const pb::SchemaMap& map) {
+  return put_record(txn, store, m_state_key(StateTag::kSchemaMap), map);
+}
+
 Result<std::vector<pb::NodeInfo>> read_nodes(Txn& txn, const Store& store) {
   return read_all<pb::NodeInfo>(txn, store, StateTag::kNode);
 }

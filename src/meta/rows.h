@@ -33,6 +33,7 @@ enum class StateTag : uint8_t {
   kShard = 2,
   kOwnerSlots = 3,
   kContentSlots = 4,
+  kSchemaMap = 5,
   kEpoch = 6,
   kSplit = 7,
   kRevocation = storage::keys::tag::kRevocation,
@@ -74,6 +75,9 @@ Result<uint64_t> bump_epoch(Txn& txn, const Store& store);
 // Nothing until slots have been assigned. Any namespace but that of contents means the owners.
 Result<std::optional<SlotMap>> read_slot_map(Txn& txn, const Store& store, pb::SlotNamespace which);
 Result<> write_slot_map(Txn& txn, const Store& store, pb::SlotNamespace which, const SlotMap& map);
+
+Result<pb::SchemaMap> read_schema_map(Txn& txn, const Store& store);
+Result<> write_schema_map(Txn& txn, const Store& store, const pb::SchemaMap& map);
 
 // The lists come in ascending order of their ids, without any row that cannot be decoded: one bad
 // row must not hide the rest of the cluster.

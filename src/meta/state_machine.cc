@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "graph/names.h"
 #include "meta/llm_config.h"
 #include "meta/packs.h"
 
@@ -17,6 +18,17 @@ Result<> apply_assign_slots(Txn& txn, const Store& store, const pb::AssignSlots&
   TRY(write_slot_map(txn, store, command.namespace_, map));
   TRY(bump_epoch(txn, store));
   return {};
+}
+
+Result<pb::MetaReply> intern_name(Txn& txn, const Store& store, const pb::InternName& command) {
+  pb::SchemaMap names = graph::migrate_stored(TRY(read_schema_map(txn, store)));
+  const bool is_etype = command.namespace_ == pb::SchemaNamespace::kEtype;
+  const graph::Interned interned = is_etype ? graph::intern_etype(names, command.name)
+                                            : graph::intern_label(names, command.name);
+  if (interned.newly_assigned) TRY(write_schema_map(txn, store, names));
+  return pb::MetaReply::interned({.id = interned.id,
+                                  .epoch = TRY(read_epoch(txn, store)),
+                                  .newly_assigned = interned.newly_assigned});
 }
 
 Result<> apply_split_shard(Txn& txn, const Store& store, const pb::SplitShard& command) {
@@ -104,6 +116,8 @@ Result<pb::MetaReply> apply_command(Txn& txn, const Store& store, const pb::Meta
     case kAssignSlots:
       TRY(apply_assign_slots(txn, store, *cmd.assign_slots()));
       break;
+    case kInternName:
+      return intern_name(txn, store, *cmd.intern_name());
     case kBumpEpoch:
       TRY(bump_epoch(txn, store));
       break;

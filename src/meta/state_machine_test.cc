@@ -119,6 +119,20 @@ TEST_F(StateMachineTest, ANodeThatReportsItselfKeepsItsStanding) {
   EXPECT_THAT(state_.read(read_nodes), testing::ElementsAre(after));
 }
 
+TEST_F(StateMachineTest, NamesKeepTheirIds) {
+  const auto intern = [&](int32_t which, const std::string& name) {
+    const auto reply =
+        state_.apply(&Cmd::set_intern_name, {static_cast<pb::SchemaNamespace>(which), name});
+    return std::pair(reply.reply.interned()->id, reply.reply.interned()->newly_assigned);
+  };
+  EXPECT_EQ(intern(1, "Entity"), std::pair(1u, false));
+  EXPECT_TRUE(state_.rows().empty());
+  const auto person = intern(0, "Person");
+  EXPECT_TRUE(person.second);
+  EXPECT_EQ(intern(1, "Person"), std::pair(person.first, false));
+  EXPECT_EQ(intern(2, "Person"), std::pair(person.first + 1, true));
+}
+
 TEST_F(StateMachineTest, NoKeyIsEverReplaced) {
   EXPECT_EQ(state_.apply(&Cmd::set_rotate_node_key, {1, "one", true}), ack(0));
   EXPECT_EQ(state_.apply(&Cmd::set_rotate_node_key, {2, "late", true}), ack(0));
@@ -233,7 +247,7 @@ TEST(MetaReplicaTest, NoCommandStopsOrPartsTwoReplicas) {
   Random random(seed);
   TestState replicas[2];
   const TempDir dir;
-  ASSERT_EQ(commands.kinds(), 30);
+  ASSERT_EQ(commands.kinds(), 31);
   for (raft::Index index = 1; index <= 3000; ++index) {
     const raft::Entry entry{
         .term = 1,

@@ -55,7 +55,8 @@ Result<rivize::Txn> begin_read(exec::Engine& engine) {
 
 edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::Engine& engine,
                                                         std::string_view what,
-                                                        std::string_view group_id, uint16_t label) {
+                                                        std::string_view group_id,
+                                                        std::string_view label) {
   const graph::AclScope scope = read_scope(call);
   rivize::Txn txn = TRY(begin_read(engine));
   edge::Result<> room;
@@ -69,7 +70,9 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
       nodes.push_back(std::move(node));
       return storage::Walk::kContinue;
     };
-    TRY(graph::scan_group(engine.at(txn), {.group_id = group_id, .label = label}, add));
+    TRY(graph::scan_group(engine.at(txn),
+                          {.group_id = group_id, .label = engine.store().names().label_id(label)},
+                          add));
     return nodes;
   };
   auto nodes = in_context(what, read());

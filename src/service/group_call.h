@@ -64,11 +64,12 @@ Result<T> in_context(std::string_view what, Result<T, E> outcome) {
   return result;
 }
 
-// The group's nodes with this built-in label that the caller may see, in the order of their uuids.
+// The group's nodes with this label that the caller may see, in the order of their uuids.
 // `what` is named if they cannot be read. They count as kept by the call.
 edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::Engine& engine,
                                                         std::string_view what,
-                                                        std::string_view group_id, uint16_t label);
+                                                        std::string_view group_id,
+                                                        std::string_view label);
 
 // Builds a batch inside the write gate: what it reads cannot change until the batch is applied.
 class GroupWrite {

@@ -28,6 +28,7 @@ enum class MetaTag : uint8_t {
   kAppliedIndex = 0x00,
   kInstalling = 0x02,  // present while a snapshot is being installed
   kOutboxSeq = 0x03,
+  kSchemaMap = 0x04,
   kAppliedLogId = 0x05,
   kMembership = 0x06,
   kDrainWatermark = 0x07,

@@ -17,6 +17,9 @@ struct ShardView {
   const Store& store;
   uint32_t shard;
 
+  // Of the labels and edge types of the shard.
+  const SchemaRegistry& names() const { return store.names(); }
+
   // The row of this key, with the lifetime that `Txn::find` gives it.
   rivize::Result<std::optional<ByteView>> find(Cf family, ByteView key) const {
     return txn.find(store[family], key);

@@ -24,6 +24,7 @@
 #include "storage/budget.h"
 #include "storage/database.h"
 #include "storage/families.h"
+#include "storage/schema_registry.h"
 
 namespace kelbrant::storage {
 
@@ -77,6 +78,9 @@ class Store {
   uint64_t installs() const { return installs_; }
   void count_install() const { ++installs_; }
 
+  // Of labels and edge types. Readers have them from their `ShardView`.
+  SchemaRegistry& names() const { return names_; }
+
   const std::string& dir() const { return dir_; }
 
   // This shard's part of the memory budget that all shards of the node share.
@@ -105,6 +109,7 @@ class Store {
   const std::vector<rivize::ColumnFamily*> families_;
   const uint64_t memory_share_;
   mutable std::atomic<uint64_t> installs_ = 0;
+  mutable SchemaRegistry names_;
 };
 
 }  // namespace kelbrant::storage

@@ -337,7 +337,7 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
       case Pairs::Act::kJoin: {
         batch.add(pb::Effect::put_edge(
             {.edge_uuid = similar_to_uuid(pair).to_bytes(),
-             .etype = graph::etypes::kSimilarTo,
+             .etype = batch.store.names().etype_id(graph::etypes::kSimilarTo),
              .src = pair.first.to_bytes(),
              .dst = pair.second.to_bytes(),
              .name = std::string(kSimilarTo),

@@ -78,7 +78,7 @@ Procedure procedure_of(const std::string& action, std::vector<Member> members,
 Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
   auto node = TRY(graph.node(procedure.uuid));
   if (!node) {
-    node = graph.new_node(procedure.uuid, graph::labels::kProcedure);
+    node = graph.new_node(procedure.uuid, graph.label_id(graph::labels::kProcedure));
     node->attributes.insert_or_assign("success_count", pb::PValue::int_value(0));
     node->attributes.insert_or_assign("failure_count", pb::PValue::int_value(0));
     node->attributes.insert_or_assign("status", pb::PValue::string_value("candidate"));
@@ -107,9 +107,10 @@ Result<DreamPlan> abstract(const DreamStep& step) {
   uint64_t candidates = 0;
   std::map<std::string, std::vector<Member>> actions;
   StoredProcedures stored;
+  const uint16_t procedure = step.engine->store().names().label_id(graph::labels::kProcedure);
   TRY(each_node(step, kAbstraction,
                 [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
-                  if (graph::has_label(node, graph::labels::kProcedure)) {
+                  if (graph::has_label(node, procedure)) {
                     stored.emplace_back(uuid, facts_of(node));
                   }
                   const std::string* action = text_at(node.attributes, "action");

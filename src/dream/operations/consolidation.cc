@@ -269,7 +269,7 @@ Result<> write(const Preference& preference, enrich::GraphChanges& graph) {
   const Uuid16 uuid = derived_uuid({"kelbrant:dream:preference:v1", graph.group_id(), kZero,
                                     preference.statement, kZero, zero_ended(preference.episodes)});
   if (TRY(graph.node(uuid))) return {};
-  pb::NodeRecord node = graph.new_node(uuid, graph::labels::kPreference);
+  pb::NodeRecord node = graph.new_node(uuid, graph.label_id(graph::labels::kPreference));
   node.name = preference.statement;
   node.attributes.insert_or_assign("statement", pb::PValue::string_value(preference.statement));
   describe(node.attributes, preference.episodes, graph.now_us());

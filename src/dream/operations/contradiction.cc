@@ -13,7 +13,6 @@
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
 #include "enrich/stages/facts.h"
-#include "graph/names.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
 
@@ -51,6 +50,7 @@ struct Fact {
 using Pair = std::pair<Uuid16, Uuid16>;
 
 Result<std::vector<Fact>> live_facts(const DreamStep& step) {
+  const storage::SchemaRegistry& names = step.engine->store().names();
   std::vector<Fact> facts;
   TRY(each_edge(
       step, kContradiction, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
@@ -62,9 +62,10 @@ Result<std::vector<Fact>> live_facts(const DreamStep& step) {
         }
         const auto [smaller, larger] = std::minmax(*source, *target);
         // A fact without a name goes by its edge type.
-        facts.push_back({smaller, larger, uuid,
-                         edge.name.empty() ? std::string(graph::etype_name(edge)) : edge.name,
-                         !edge.fact.empty()});
+        facts.push_back(
+            {smaller, larger, uuid,
+             edge.name.empty() ? std::string(names.etype_name(edge.etype).value_or("")) : edge.name,
+             !edge.fact.empty()});
         return {};
       }));
   std::ranges::sort(facts, {}, [](const Fact& fact) {

@@ -11,7 +11,6 @@
 #include "exec/testing/searched_shard.h"
 #include "graph/adjacency.h"
 #include "graph/learning/access.h"
-#include "graph/names.h"
 #include "graph/records.h"
 #include "inference/model/testing/replay_inference.h"
 #include "storage/testing/samples.h"
@@ -96,7 +95,8 @@ class OperationsTest : public testing::Test {
     const exec::Engine& engine = *shard.engine();
     rivize::Txn txn = engine.store().begin();
     std::vector<pb::NodeRecord> found;
-    must(graph::scan_group(engine.at(txn), {.group_id = "g1", .label = graph::label_id(name)},
+    must(graph::scan_group(engine.at(txn),
+                           {.group_id = "g1", .label = engine.store().names().label_id(name)},
                            [&](const Uuid16& uuid, ByteView) -> Result<storage::Walk> {
                              found.push_back(node(uuid));
                              return storage::Walk::kContinue;
@@ -348,7 +348,8 @@ TEST_F(OperationsTest, ContradictionsAreFoundByNameOrByTheModel) {
 TEST_F(OperationsTest, SimulationProjectsAPlanOnce) {
   const auto put = [&](uint64_t number, std::string_view kind, std::string name) {
     pb::NodeRecord node = exec::entity(number, std::move(name));
-    node.labels = {graph::label_id(kind)};
+    must(shard.engine()->add_names("g1", {&kind, 1}, {}));
+    node.labels = {shard.engine()->store().names().label_id(kind)};
     node.attributes = {{"status", pb::PValue::string_value("active")}};
     shard.put(std::move(node));
   };

@@ -8,7 +8,7 @@
 #include <fmt/core.h>
 
 #include "base/hash/blake3.h"
-#include "graph/names.h"
+#include "graph/builtins/names.h"
 #include "graph/records.h"
 #include "wire/codec.h"
 
@@ -94,8 +94,9 @@ Uuid16 derived_uuid(std::initializer_list<ByteView> parts) {
 Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view operation, const Uuid16& uuid,
                         const Uuid16& source, const Uuid16& target) {
   if (TRY(graph.edge(uuid))) return {};
-  pb::EdgeRecord edge = graph.new_edge(uuid, graph::etypes::kSupersedes, source, target);
-  edge.name = graph::etype_name(edge);
+  pb::EdgeRecord edge =
+      graph.new_edge(uuid, graph.etype_id(graph::etypes::kSupersedes), source, target);
+  edge.name = graph::etypes::kSupersedes;
   set_synthetic(edge.attributes);
   set_actor(edge.attributes, operation);
   TRY(graph.put(std::move(edge)));

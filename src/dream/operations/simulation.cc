@@ -104,7 +104,7 @@ Result<> write(const Projection& projection, enrich::GraphChanges& graph) {
     node.attributes.insert_or_assign(name, pb::PValue::string_value(storage::uuid_text(value)));
   };
   if (!TRY(graph.node(uuid))) {
-    pb::NodeRecord plan = graph.new_node(uuid, graph::labels::kPlan);
+    pb::NodeRecord plan = graph.new_node(uuid, graph.label_id(graph::labels::kPlan));
     plan.name = projection.title;
     plan.summary = projection.summary;
     set_uuid(plan, "base_plan_uuid", projection.base_plan);
@@ -118,7 +118,7 @@ Result<> write(const Projection& projection, enrich::GraphChanges& graph) {
     const Uuid16 note_uuid = derived_uuid(
         {"kelbrant:dream:simulation:risknote:v1", uuid.view(), number, projection.risks[i]});
     if (TRY(graph.node(note_uuid))) continue;
-    pb::NodeRecord note = graph.new_node(note_uuid, graph::labels::kRiskNote);
+    pb::NodeRecord note = graph.new_node(note_uuid, graph.label_id(graph::labels::kRiskNote));
     note.name = projection.risks[i];
     set_uuid(note, "plan_uuid", uuid);
     describe(note.attributes);
@@ -132,11 +132,12 @@ Result<> write(const Projection& projection, enrich::GraphChanges& graph) {
 }  // namespace
 
 Result<DreamPlan> simulate(const DreamStep& step) {
-  const auto is_goal = [](const pb::NodeRecord& node) {
-    return graph::has_label(node, graph::labels::kGoal);
+  const storage::SchemaRegistry& names = step.engine->store().names();
+  const auto is_goal = [label = names.label_id(graph::labels::kGoal)](const auto& node) {
+    return graph::has_label(node, label);
   };
-  const auto is_plan = [](const pb::NodeRecord& node) {
-    return graph::has_label(node, graph::labels::kPlan);
+  const auto is_plan = [label = names.label_id(graph::labels::kPlan)](const auto& node) {
+    return graph::has_label(node, label);
   };
 
   std::optional<Named> goal;

@@ -57,6 +57,10 @@ class GraphChanges {
     return graph::Owner{group_id_, acl_tag_}.owns(record);
   }
 
+  // The shard's ids of the names that the node itself uses.
+  uint32_t label_id(std::string_view own) const { return store_.names().label_id(own); }
+  uint32_t etype_id(std::string_view own) const { return store_.names().etype_id(own); }
+
   pb::NodeRecord new_node(const Uuid16& uuid, uint32_t label) const;
   pb::EdgeRecord new_edge(const Uuid16& uuid, uint32_t etype, const Uuid16& source,
                           const Uuid16& target) const;

@@ -84,8 +84,8 @@ Result<> write_episode(GraphChanges& changes, const Episode& episode,
   if (context.associated.empty()) return {};
   for (const Uuid16& other : context.associated) {
     if (!TRY(changes.any_node(other))) continue;
-    TRY(changes.put_link("kelbrant.enrich.associated.v1", graph::etypes::kAssociatedWith, uuid,
-                         other));
+    TRY(changes.put_link("kelbrant.enrich.associated.v1",
+                         changes.etype_id(graph::etypes::kAssociatedWith), uuid, other));
   }
   return {};
 }

@@ -22,7 +22,7 @@ Result<Uuid16> put_conflict(GraphChanges& changes, const std::set<std::string>& 
   }
   const Uuid16 uuid = Uuid16::from_digest(hash.finalize());
   if (TRY(changes.node(uuid))) return uuid;
-  pb::NodeRecord node = changes.new_node(uuid, graph::labels::kConflict);
+  pb::NodeRecord node = changes.new_node(uuid, changes.label_id(graph::labels::kConflict));
   node.attributes.insert_or_assign("disputed_facts", pb::PValue::list_value(std::move(facts)));
   for (auto& [name, value] : attributes) node.attributes.insert_or_assign(name, std::move(value));
   TRY(changes.put(std::move(node)));

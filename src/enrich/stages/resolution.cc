@@ -260,8 +260,8 @@ class EntityWriter {
     TRY(changes_.put_link("kelbrant.enrich.mentions.v1", graph::etypes::kMentions, episode_,
                           entity->uuid));
     if (elsewhere) {
-      TRY(changes_.put_link("kelbrant.enrich.same_as.v1", graph::etypes::kSameAs, entity->uuid,
-                            *elsewhere));
+      TRY(changes_.put_link("kelbrant.enrich.same_as.v1", changes_.etype_id(graph::etypes::kSameAs),
+                            entity->uuid, *elsewhere));
     }
     note(entity->uuid, item);
     return {};

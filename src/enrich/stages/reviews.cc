@@ -59,8 +59,8 @@ Result<> write_review(GraphChanges& changes, const Uuid16& uuid, const ReviewPla
   TRY(changes.put_vector(kReviewVectors, uuid, plan.embedding.values));
 
   if (plan.link_subject && TRY(changes.node(plan.subject_uuid))) {
-    TRY(changes.put_link("kelbrant.enrich.reviews.v1", graph::etypes::kReviews, uuid,
-                         plan.subject_uuid));
+    TRY(changes.put_link("kelbrant.enrich.reviews.v1", changes.etype_id(graph::etypes::kReviews),
+                         uuid, plan.subject_uuid));
   }
   return {};
 }

@@ -13,7 +13,7 @@
 #include "exec/eval/functions.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
-#include "graph/names.h"
+#include "exec/listed_names.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -239,12 +239,12 @@ class LabelTest final : public Expression {
     }
     const pb::NodeRecord& node = (*value.node())->record;
     return RuntimeValue(std::ranges::all_of(
-        labels_, [&](std::string_view label) { return graph::has_label(node, label); }));
+        labels_.ids(context), [&](uint16_t label) { return graph::has_label(node, label); }));
   }
 
  private:
   const ExpressionPtr operand_;
-  const ast::Names labels_;
+  const ListedLabels labels_;
 };
 
 class ListOf final : public Expression {

@@ -13,7 +13,7 @@
 #include "base/text/utf8.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
-#include "graph/names.h"
+#include "graph/builtins/names.h"
 #include "index/vector/cosine.h"
 
 namespace kelbrant::exec {
@@ -107,9 +107,10 @@ Result<RuntimeValue> call_labels(const Arguments& arguments) {
   if (value.is_null()) return RuntimeValue();
   if (!value.node()) return unexpected_argument("labels", "a node", value);
   RuntimeValue::List names;
-  for (const std::string_view label : graph::label_names((*value.node())->record)) {
+  for (const uint32_t label : (*value.node())->record.labels) {
     // Clients know the first four; all other labels stay out.
-    if (graph::label_id(label) <= graph::labels::kSaga) names.emplace_back(std::string(label));
+    if (label > graph::labels::kSaga) continue;
+    names.emplace_back(std::string(*arguments.context.store.names().label_name(label)));
   }
   return RuntimeValue(std::move(names));
 }

@@ -10,10 +10,8 @@
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
 #include "exec/ops/binding.h"
-#include "exec/ops/matching.h"
 #include "exec/ops/operators.h"
 #include "graph/adjacency.h"
-#include "graph/names.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -24,10 +22,10 @@ using graph::Neighbor;
 // The ids of the types that a pattern lists.
 class EdgeTypes {
  public:
-  explicit EdgeTypes(cypher::ast::Names names) {
+  EdgeTypes(cypher::ast::Names names, const ExecContext& context) {
     if (names.empty()) filters_.push_back(std::nullopt);
     for (const std::string_view name : names) {
-      const uint16_t id = graph::etype_id(name);
+      const uint16_t id = context.store.names().etype_id(name);
       if (std::ranges::find(filters_, id) == filters_.end()) filters_.push_back(id);
     }
   }
@@ -96,14 +94,12 @@ struct Hop {
   NodeRef node;
 };
 
-// Null if the caller may not see the edge or the node at its other end, or the edge is of another
-// type with the same id.
-Result<Hop> load_hop(ExecContext& context, const Neighbor& neighbor, cypher::ast::Names etypes) {
+// Null if the caller may not see the edge or the node at its other end.
+Result<Hop> load_hop(ExecContext& context, const Neighbor& neighbor) {
   NodeRef node = TRY(context.load_node(neighbor.other));
   if (!node) return Hop{};
   EdgeRef edge = TRY(context.load_edge(neighbor.edge));
   if (!edge || !context.is_visible(edge->record)) return Hop{};
-  if (!etype_matches(etypes, edge->record)) return Hop{};
   return Hop{std::move(edge), std::move(node)};
 }
 
@@ -141,7 +137,7 @@ class ExpandOp final : public Operator {
     while (at_ < neighbors_.size()) {
       const Neighbor& neighbor = neighbors_[at_++];
       if (!names_.edge.admits_edge(row, neighbor.edge)) continue;
-      Hop hop = TRY(load_hop(context, neighbor, expand_.etypes));
+      Hop hop = TRY(load_hop(context, neighbor));
       if (!hop.edge) continue;
       if (names_.path.is_new()) {
         names_.path.bind(row,
@@ -165,7 +161,7 @@ class ExpandOp final : public Operator {
       end = TRY(names_.to.bound_node(row));
       if (!end) return {};
     }
-    neighbors_ = TRY(collect_neighbors(context, start_->uuid, EdgeTypes(expand_.etypes),
+    neighbors_ = TRY(collect_neighbors(context, start_->uuid, EdgeTypes(expand_.etypes, context),
                                        expand_.direction, end ? &end->uuid : nullptr));
     return {};
   }
@@ -200,7 +196,7 @@ class VarLenExpandOp final : public Operator {
   }
 
   Result<bool> next(ExecContext& context, Row& row) override {
-    if (!std::exchange(has_started_, true)) TRY(start(row));
+    if (!std::exchange(has_started_, true)) TRY(start(context, row));
     while (true) {
       // A path is extended only when more rows than itself are asked for.
       if (const auto path = std::exchange(to_extend_, std::nullopt))
@@ -216,10 +212,10 @@ class VarLenExpandOp final : public Operator {
   static constexpr size_t kMaxPaths = 1'000'000;
   static constexpr uint64_t kBytesPerPath = 96;  // beside what it shares with others
 
-  Result<> start(const Row& row) {
+  Result<> start(const ExecContext& context, const Row& row) {
     const NodeRef start = TRY(names_.from.bound_node(row));
     if (!start) return {};
-    etypes_.emplace(expand_.etypes);
+    etypes_.emplace(expand_.etypes, context);
     queue_.push_back(names_.start_path(row, start));
     start_length_ = queue_.front().length();
     paths_ = 0;
@@ -251,7 +247,7 @@ class VarLenExpandOp final : public Operator {
       for (const Neighbor& neighbor :
            TRY(collect_neighbors(context, node, *etypes_, expand_.direction, nullptr))) {
         TRY(context.check_wanted());
-        Hop hop = TRY(load_hop(context, neighbor, expand_.etypes));
+        Hop hop = TRY(load_hop(context, neighbor));
         if (!hop.edge) continue;
         if (each_) {
           row[each_slot_] = RuntimeValue(hop.edge);

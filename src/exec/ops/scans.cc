@@ -13,8 +13,8 @@
 #include "exec/eval/expression.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
+#include "exec/listed_names.h"
 #include "exec/ops/binding.h"
-#include "exec/ops/matching.h"
 #include "exec/ops/operators.h"
 #include "graph/ascending_lookup.h"
 #include "graph/builtins/range_indexes.h"
@@ -42,13 +42,13 @@ class UuidSeekOp final : public Operator {
     if (std::exchange(is_done_, true)) return false;
     const Uuid16 uuid = TRY(value_to_uuid16(TRY(uuid_->eval(row, context))));
     NodeRef node = TRY(context.load_node(uuid));
-    if (!node || !labels_match(labels_, node->record)) return false;
+    if (!node || !labels_.admits(node->record, context)) return false;
     row[var_] = RuntimeValue(std::move(node));
     return true;
   }
 
  private:
-  const Names labels_;
+  const ListedLabels labels_;
   const ExpressionPtr uuid_;
   const Slot var_;
   bool is_done_ = false;
@@ -87,7 +87,7 @@ class EdgeUuidSeekOp final : public Operator {
     const Uuid16 uuid = TRY(value_to_uuid16(TRY(uuid_->eval(row, context))));
     EdgeRef edge = TRY(context.load_edge(uuid));
     if (!edge || !context.is_visible(edge->record) || !edge_.admits_edge(row, uuid)) return nullptr;
-    if (!etype_matches(etypes_, edge->record)) return nullptr;
+    if (!etypes_.admits(edge->record.etype, context)) return nullptr;
     edge_.bind(row, RuntimeValue(edge));
     return edge;
   }
@@ -111,7 +111,7 @@ class EdgeUuidSeekOp final : public Operator {
     return {};
   }
 
-  const Names etypes_;
+  const ListedTypes etypes_;
   const ExpressionPtr uuid_;
   const Binding edge_;
   const Binding src_;
@@ -302,10 +302,9 @@ class IndexScan {
 
 // The scans that list the nodes with one of the labels, or all nodes if there are no labels. If
 // only some groups' nodes may be seen, those of others are not even looked at.
-std::vector<PagedScan> label_scans(Names labels, const ExecContext& context) {
-  std::vector<uint16_t> ids;
-  for (const std::string_view label : labels) ids.push_back(graph::label_id(label));
-  if (labels.empty()) ids.push_back(keys::kAnyLabel);
+std::vector<PagedScan> label_scans(const ListedLabels& labels, const ExecContext& context) {
+  std::vector<uint16_t> ids = labels.ids(context);
+  if (ids.empty()) ids.push_back(keys::kAnyLabel);
   const auto groups = context.scope.only_groups();
   std::vector<PagedScan> scans;
   for (const uint16_t id : ids) {
@@ -318,12 +317,11 @@ std::vector<PagedScan> label_scans(Names labels, const ExecContext& context) {
   return scans;
 }
 
-std::vector<NodeRef> staged_with(Names labels, ExecContext& context) {
+std::vector<NodeRef> staged_with(const ListedLabels& labels, ExecContext& context) {
   if (labels.empty() || context.overlay.empty()) return context.overlay.nodes();
   std::vector<NodeRef> staged;
-  for (const std::string_view label : labels) {
-    std::ranges::move(context.overlay.nodes_with_label(graph::label_id(label)),
-                      std::back_inserter(staged));
+  for (const uint16_t label : labels.ids(context)) {
+    std::ranges::move(context.overlay.nodes_with_label(label), std::back_inserter(staged));
   }
   return staged;
 }
@@ -341,7 +339,7 @@ class LabelScanOp final : public Operator {
     while (NodeRef node = TRY(scan_.next(context))) {
       ++context.stats.records_loaded;
       // The running script may have changed its labels.
-      if (!labels_match(labels_, node->record)) continue;
+      if (!labels_.admits(node->record, context)) continue;
       row[var_] = RuntimeValue(std::move(node));
       return true;
     }
@@ -349,7 +347,7 @@ class LabelScanOp final : public Operator {
   }
 
  private:
-  const Names labels_;
+  const ListedLabels labels_;
   const Slot var_;
   bool has_started_ = false;
   IndexScan scan_{IndexScan::Density::kDense};
@@ -404,7 +402,7 @@ class AllNodesScanOp final : public Operator {
 class RangeIndexScanOp final : public Operator {
  public:
   RangeIndexScanOp(const plan::RangeIndexScan& scan, Slots& slots)
-      : label_(scan.label),
+      : label_({&scan.label, 1}),
         property_(ast::as<ast::Property>(*ast::as<ast::Binary>(*scan.condition)->left)->key),
         index_(scan.index_id),
         value_(compile(*scan.value, slots)),
@@ -420,7 +418,7 @@ class RangeIndexScanOp final : public Operator {
     }
     while (NodeRef node = TRY(scan_.next(context))) {
       ++context.stats.records_loaded;
-      if (!labels_match({&label_, 1}, node->record)) continue;
+      if (!label_.admits(node->record, context)) continue;
       row[var_] = RuntimeValue(std::move(node));
       if (TRY(holds(*condition_, row, context))) return true;
     }
@@ -445,7 +443,7 @@ class RangeIndexScanOp final : public Operator {
         spellings.emplace_back(storage::Timestamp{static_cast<int64_t>(*number)});
       }
     }
-    if (spellings.empty()) return label_scans({&label_, 1}, context);
+    if (spellings.empty()) return label_scans(label_, context);
 
     std::vector<PagedScan> scans;
     for (const Value& spelling : spellings) {
@@ -458,11 +456,10 @@ class RangeIndexScanOp final : public Operator {
   std::vector<NodeRef> staged_for(const RuntimeValue& value, ExecContext& context) const {
     if (value.is_null() || context.overlay.empty()) return {};
     const bool is_plain = value.as<std::string>() || as_number(value);
-    return is_plain ? context.overlay.nodes_with(property_, value)
-                    : staged_with({&label_, 1}, context);
+    return is_plain ? context.overlay.nodes_with(property_, value) : staged_with(label_, context);
   }
 
-  const std::string_view label_;
+  const ListedLabels label_;
   const std::string_view property_;
   const uint16_t index_;
   const ExpressionPtr value_;

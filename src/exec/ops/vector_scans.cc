@@ -6,7 +6,7 @@
 
 #include "exec/eval/expression.h"
 #include "exec/eval/properties.h"
-#include "exec/ops/matching.h"
+#include "exec/listed_names.h"
 #include "exec/ops/operators.h"
 #include "index/vector/cosine.h"
 #include "storage/keys.h"
@@ -58,12 +58,15 @@ class VectorScan {
   Result<RuntimeValue> load(const Uuid16& uuid, ExecContext& context) const {
     if (const auto* nodes = std::get_if<plan::NodeTarget>(&target_)) {
       NodeRef node = TRY(context.load_node(uuid));
-      if (!node || !labels_match(nodes->labels, node->record)) return RuntimeValue();
+      if (!node || !ListedLabels(nodes->labels).admits(node->record, context)) {
+        return RuntimeValue();
+      }
       return RuntimeValue(std::move(node));
     }
     const auto& edges = std::get<plan::EdgeTarget>(target_);
     EdgeRef edge = TRY(context.load_edge(uuid));
-    if (!edge || !etype_matches(edges.etypes, edge->record) || !context.is_visible(edge->record)) {
+    if (!edge || !ListedTypes(edges.etypes).admits(edge->record.etype, context) ||
+        !context.is_visible(edge->record)) {
       return RuntimeValue();
     }
     // As for every pattern, both ends have to be visible too.

@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "exec/replica/proposals.h"
+#include "graph/names.h"
 #include "graph/queues/pending.h"
 #include "raft/codec.h"
 #include "storage/snapshot/snapshot.h"
@@ -35,7 +36,7 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
   std::unique_ptr<DataApplier> applier(
       new DataApplier(std::move(store), shard, std::move(machine), files));
   // The last process may have died right after an import.
-  const auto rebuilt = applier->rebuild_pending("indexed");
+  const auto rebuilt = applier->rebuild("indexed");
   if (rebuilt) return applier;
   // A store that was opened although it is known to be damaged cannot be made anew, and still
   // serves all that it can read.
@@ -43,8 +44,8 @@ Outcome<std::unique_ptr<DataApplier>> DataApplier::create(
   if (opened.has_new_damage() || !storage::is_damaged(opened.dir(), files)) {
     return fail(rebuilt.error());
   }
-  log_line("{}: {}; turns may wait that enrichment does not find", opened.dir(),
-           rebuilt.error().text);
+  log_line("{}: {}; labels may be unknown, and turns may wait that enrichment does not find",
+           opened.dir(), rebuilt.error().text);
   return applier;
 }
 
@@ -110,11 +111,13 @@ Outcome<> DataApplier::restore_from_file(const std::string& path) {
   const auto imported = storage::import_shard_streaming(*store_, shard_, *file);
   machine_->feed().tell_replaced();
   TRY(in_context("install staged shard image", imported));
-  return rebuild_pending("reindexed after install");
+  return rebuild("reindexed after install");
 }
 
-// Snapshot images leave this index out, and without it enrichment would find nothing to do.
-Outcome<> DataApplier::rebuild_pending(std::string_view done) {
+// What the node keeps beside the replicated rows. Snapshot images leave the index of episodes out,
+// and without it enrichment would find nothing to do.
+Outcome<> DataApplier::rebuild(std::string_view done) {
+  TRY(in_context("read the names of labels and edge types", graph::load_names(*store_, shard_)));
   const uint64_t pending = TRY(in_context("rebuild the index of episodes that await enrichment",
                                           graph::rebuild_pending(*store_, shard_)));
   log_line("enrich queue: shard {} — {} pending episode(s) {}", shard_, pending, done);

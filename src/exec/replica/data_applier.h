@@ -44,8 +44,8 @@ class DataApplier final : public raft::RaftApplier {
 
   raft::Outcome<Bytes> reject_committed(const graph::AppliedMarker& marker,
                                         std::string_view reason);
-  // The log says how many there are, and what was `done` with them.
-  raft::Outcome<> rebuild_pending(std::string_view done);
+  // The log says how many episodes await enrichment, and what was `done` with them.
+  raft::Outcome<> rebuild(std::string_view done);
 
   const std::shared_ptr<storage::Store> store_;
   const uint32_t shard_;

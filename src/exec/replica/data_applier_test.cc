@@ -108,6 +108,20 @@ TEST_F(DataApplierTest, CompletesIndexesWhenMadeAndAfterARestore) {
   EXPECT_EQ(storage::shard_rows(store_, kTestShard), then);
 }
 
+TEST_F(DataApplierTest, KnowsTheNamesOfLabelsWhenMadeAndAfterARestore) {
+  store_.put(Cf::kSMeta, storage::keys::meta_key(kTestShard, storage::MetaTag::kSchemaMap),
+             wire::encode(pb::SchemaMap{.labels = {{"Topic", 9}}}));
+  const auto made = applier();
+  EXPECT_EQ(store_->names().label_id("Topic"), 9);
+  ASSERT_OK(must(made->open_snapshot())("/image"));
+
+  const storage::TestStore other(storage::test_store_options(disk_));
+  const auto behind = must(DataApplier::create(
+      other.shared(), kTestShard, std::make_shared<TestMachine>(count_command), disk_));
+  ASSERT_OK(behind->restore_from_file("/image"));
+  EXPECT_EQ(other->names().label_id("Topic"), 9);
+}
+
 TEST_F(DataApplierTest, NamesTheImageThatItCannotUse) {
   EXPECT_THAT(error_text(must(applier()->open_snapshot())("/no/image")),
               StartsWith("spool the shard's applied state to /no/image: "));

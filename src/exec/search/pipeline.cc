@@ -133,7 +133,7 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
   const TraversalProfile* profile = TRY(profile_of(request));
   context.explain = request.recipe->explain;
   context.profile.reset();
-  if (profile != resolve_profile("")) context.profile.emplace(*profile);
+  if (profile != resolve_profile("")) context.profile.emplace(*profile, context.view.store.names());
 
   LegRequest leg{
       .query = request.query, .limit = limit, .global = global, .group_id = first_group(request)};

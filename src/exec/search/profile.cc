@@ -2,8 +2,6 @@
 
 #include <algorithm>
 
-#include "graph/names.h"
-
 namespace kelbrant::exec::search {
 namespace {
 
@@ -28,9 +26,10 @@ constexpr TraversalProfile kProfiles[] = {
     {.name = "causal", .include = kCausal, .boosts = kCausalBoosts},
 };
 
-std::unordered_set<uint32_t> ids_of(std::span<const Name> names) {
+std::unordered_set<uint32_t> ids_of(std::span<const Name> types,
+                                    const storage::SchemaRegistry& names) {
   std::unordered_set<uint32_t> ids;
-  for (const std::string_view name : names) ids.insert(graph::etype_id(name));
+  for (const std::string_view type : types) ids.insert(names.etype_id(type));
   return ids;
 }
 
@@ -51,10 +50,11 @@ std::string profile_names() {
   return names;
 }
 
-ResolvedProfile::ResolvedProfile(const TraversalProfile& profile)
-    : exclude_(ids_of(profile.exclude)) {
-  if (!profile.include.empty()) include_ = ids_of(profile.include);
-  for (const auto& [name, factor] : profile.boosts) boosts_[graph::etype_id(name)] = factor;
+ResolvedProfile::ResolvedProfile(const TraversalProfile& profile,
+                                 const storage::SchemaRegistry& names)
+    : exclude_(ids_of(profile.exclude, names)) {
+  if (!profile.include.empty()) include_ = ids_of(profile.include, names);
+  for (const auto& [name, factor] : profile.boosts) boosts_[names.etype_id(name)] = factor;
 }
 
 std::optional<float> ResolvedProfile::boost(uint32_t etype) const {

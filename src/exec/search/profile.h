@@ -10,6 +10,8 @@
 #include <unordered_set>
 #include <utility>
 
+#include "storage/schema_registry.h"
+
 namespace kelbrant::exec::search {
 
 struct TraversalProfile {
@@ -29,7 +31,7 @@ std::string profile_names();
 // A profile with the ids of its types.
 class ResolvedProfile {
  public:
-  explicit ResolvedProfile(const TraversalProfile& profile);
+  ResolvedProfile(const TraversalProfile& profile, const storage::SchemaRegistry& names);
 
   // The factor of an edge's weight; nothing if the edge is not followed.
   std::optional<float> boost(uint32_t etype) const;

@@ -4,7 +4,6 @@
 
 #include "exec/eval/properties.h"
 #include "exec/write/set_property.h"
-#include "graph/names.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::exec {
@@ -50,10 +49,11 @@ Result<NodeRef> NewNode::stage(const Uuid16& uuid, Row& row, WriteRun& run) cons
 
 Result<EdgeRef> NewEdge::stage(const Uuid16& uuid, const Uuid16& left, const Uuid16& right,
                                Row& row, WriteRun& run) const {
+  const uint16_t etype = TRY(run.etype_id(types_.front()));
   pb::EdgeRecord edge{.edge_uuid = uuid.to_bytes(),
+                      .etype = etype,
                       .src = (points_left_ ? right : left).to_bytes(),
                       .dst = (points_left_ ? left : right).to_bytes()};
-  graph::set_etype(edge, types_.front());
   TRY(props_.apply(row, run.context(), edge));
   run.summary.created_uuids.push_back(storage::uuid_text(uuid));
   return run.stage_edge(std::move(edge));

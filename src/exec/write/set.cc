@@ -101,14 +101,10 @@ class AssignProp final : public SetItem {
 
 // What an element keeps of itself when all its properties are replaced.
 pb::NodeRecord bare(const pb::NodeRecord& node) {
-  return {.uuid = node.uuid, .labels = node.labels, .label_names = node.label_names};
+  return {.uuid = node.uuid, .labels = node.labels};
 }
 pb::EdgeRecord bare(const pb::EdgeRecord& edge) {
-  return {.edge_uuid = edge.edge_uuid,
-          .etype = edge.etype,
-          .src = edge.src,
-          .dst = edge.dst,
-          .etype_name = edge.etype_name};
+  return {.edge_uuid = edge.edge_uuid, .etype = edge.etype, .src = edge.src, .dst = edge.dst};
 }
 
 // v = map

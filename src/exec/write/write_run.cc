@@ -202,14 +202,21 @@ Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
 
 Result<> WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) const {
   constexpr size_t kMostLabels = 1000;
+  TRY(target_.add_names(labels, {}));
   for (const std::string_view name : labels) {
-    if (graph::has_label(node, name)) continue;
-    graph::add_label(node, name);
+    const uint16_t label = context_.store.names().label_id(name);
+    if (graph::has_label(node, label)) continue;
+    node.labels.push_back(label);
     if (node.labels.size() <= kMostLabels) continue;
     return fail(type_error(fmt::format(
         "a node has at most {} labels: put what differs into properties", kMostLabels)));
   }
   return {};
+}
+
+Result<uint16_t> WriteRun::etype_id(std::string_view name) const {
+  TRY(target_.add_names({}, {&name, 1}));
+  return context_.store.names().etype_id(name);
 }
 
 // --- Batches ---

@@ -36,6 +36,8 @@ struct WriteTarget {
   FunctionRef<Result<>(const pb::EffectsBatch& batch)> preflight;
   // In the term in which the store was found to be up to date.
   FunctionRef<Result<graph::ApplyReply>(const pb::EffectsBatch& batch)> propose;
+  // Gives ids to new labels and relationship types.
+  FunctionRef<Result<>(cypher::ast::Names labels, cypher::ast::Names etypes)> add_names;
   const ShardRouter* router;  // null outside of a cluster
   const Request& request;
   WriteGate::ScriptHold& gate;
@@ -65,7 +67,9 @@ class WriteRun {
 
   Result<> set_vector(const Uuid16& element, uint8_t vector_kind, std::vector<float> values);
 
+  // A name that is new to the shard has its id from now on, even if the script fails.
   Result<> add_labels(pb::NodeRecord& node, cypher::ast::Names labels) const;
+  Result<uint16_t> etype_id(std::string_view name) const;
 
   // --- Batches ---
 

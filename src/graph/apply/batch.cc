@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "graph/apply/new_names.h"
 #include "graph/apply/packs/batches.h"
 #include "graph/apply/packs/cleanup.h"
 #include "graph/dedup.h"
@@ -32,10 +33,13 @@ Result<ApplyReply> apply_in(const ShardView& at, uint64_t index, const pb::Effec
     }
   }
   ApplyContext ctx{at, batch.write_origin, index, purpose, max_writes};
+  TRY(put_names(ctx, {.labels = batch.interned, .etypes = batch.interned_etypes}));
   for (const pb::Effect& effect : batch.effects) {
     TRY(apply_op(ctx, effect, 0));
     TRY(check_writes(ctx));
   }
+  // Before the commit: whoever sees a record also knows its names.
+  if (purpose == Purpose::kCommit) at.store.names().add(ctx.new_names);
 
   const ApplyReply reply{index, static_cast<uint32_t>(batch.effects.size())};
   if (has_receipt(batch)) TRY(record_pack_cleanup_receipt(at, batch, reply));

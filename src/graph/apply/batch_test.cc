@@ -63,12 +63,37 @@ TEST_F(BatchTest, ABatchThatFailsAnywhereChangesNothing) {
   };
   EXPECT_EQ(attempt({.effects = {put_entity(kBob, "Bob"), put_entity(kAda, "Eve"), {}}}),
             "effect has no op set");
-  EXPECT_EQ(attempt({.effects = {put_entity(kBob, "Bob"),
+  EXPECT_EQ(attempt({.interned = {{"Robot", 300}},
+                     .effects = {put_entity(kBob, "Bob"),
                                  pb::Effect::delete_trigger_sub({.sub_uuid = "x"})}}),
             "invalid effects batch: uuid is not 16 bytes");
+  EXPECT_EQ(store->names().label_name(300), std::nullopt);
   EXPECT_EQ(attempt({.write_origin = pb::WriteOrigin{3}}), "unknown write origin: 3");
   EXPECT_EQ(error_text(apply_at(50, {.shard_id = 9})),
             "batch shard_id 9 does not match target shard 7");
+}
+
+TEST_F(BatchTest, ANameKeepsItsIdAndAnIdItsName) {
+  ASSERT_OK(log.apply({.interned = {{"Topic", 6}}, .interned_etypes = {{"KNOWS", 7}}}));
+  const ShardRows rows = rows_beside_marker();
+  const pb::EffectsBatch contradictions[] = {
+      {.interned = {{"Topic", 8}}},
+      {.interned = {{"Other", 7}}},
+      {.interned = {{"Entity", 8}}},
+      {.interned = {{"Other", 1}}},
+      {.interned = {{"A", 8}, {"B", 8}}},
+      {.interned = {{"Far", 65'535}}},
+      {.interned = {{"Fine", 8}}, .interned_etypes = {{"KNOWS", 9}}},
+  };
+  for (const pb::EffectsBatch& batch : contradictions) {
+    EXPECT_EQ(error_text(log.apply(batch)),
+              "invalid effects batch: schema assignment conflicts with the stored map");
+  }
+  // A repetition is none.
+  ASSERT_OK(log.apply({.interned = {{"Entity", 1}, {"Topic", 6}}}));
+  EXPECT_EQ(rows_beside_marker(), rows);
+  EXPECT_EQ(store->names().label_id("Topic"), 6);
+  EXPECT_EQ(store->names().label_id("Fine"), storage::SchemaRegistry::kUnknown);
 }
 
 class Preflight : public ApplyTest {

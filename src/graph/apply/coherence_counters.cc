@@ -4,6 +4,7 @@
 #include <cmath>
 #include <optional>
 
+#include "graph/apply/new_names.h"
 #include "graph/builtins/names.h"
 #include "graph/learning/coherence.h"
 #include "storage/pvalue.h"
@@ -58,7 +59,7 @@ Result<> coherence_on_node_create(ApplyContext& ctx, const pb::NodeRecord& node)
 Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge,
                                   int newly_connected) {
   if (edge.group_id.empty()) return {};
-  const bool is_refinement = edge.etype == etypes::kRefines;
+  const bool is_refinement = edge.etype == etype_id(ctx, etypes::kRefines);
   const uint64_t connected = is_refinement ? 0 : newly_connected;
   auto counters = TRY(get_coherence_counters(ctx, edge.group_id));
   if (is_refinement) ++counters.duplication_count;

@@ -10,6 +10,7 @@
 #include "graph/error.h"
 #include "graph/types.h"
 #include "wire/pb/effects.h"
+#include "wire/pb/records.h"
 
 namespace kelbrant::graph {
 
@@ -50,6 +51,7 @@ struct ApplyContext : ShardView {
   const Purpose purpose = Purpose::kCommit;
   const uint64_t max_writes = kMaxWrites;
 
+  pb::SchemaMap new_names{};  // that the batch has brought (new_names.h)
   ScanBudget scans{};
   uint64_t vector_ops = 0;  // so far, in this batch
 

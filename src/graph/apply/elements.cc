@@ -11,6 +11,7 @@
 #include "graph/apply/derived_rows.h"
 #include "graph/apply/edges/incidence.h"
 #include "graph/apply/edges/mirrors.h"
+#include "graph/apply/new_names.h"
 #include "graph/apply/packs/records.h"
 #include "graph/text/range_index.h"
 #include "storage/scan.h"
@@ -56,7 +57,8 @@ Result<> queue_mirrors(ApplyContext& ctx, const Uuid16& uuid, const pb::EdgeReco
   if (old_shard && old_shard != new_shard) {
     TRY(mirror_out(ctx, edge_deletion_mirror(*old_shard, uuid)));
   }
-  return new_shard ? mirror_out(ctx, inverse_edge_mirror(*new_shard, after)) : Result<>();
+  if (!new_shard) return {};
+  return mirror_out(ctx, inverse_edge_mirror(*new_shard, after, etype_name(ctx, after.etype)));
 }
 
 }  // namespace

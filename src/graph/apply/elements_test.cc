@@ -199,6 +199,7 @@ TEST_F(Elements, TheShardOfTheTargetIsToldOfEveryVersion) {
     const pb::EdgeRecord* copy = row.mirror.effect->op.put_edge();
     if (copy) {
       EXPECT_EQ(copy->dst_shard, std::nullopt);
+      EXPECT_EQ(row.mirror.etype_name, "RELATES_TO");
     } else {
       EXPECT_EQ(row.mirror.effect->op.delete_edge()->edge_uuid, kEve.to_bytes());
     }
@@ -272,7 +273,8 @@ TEST_F(Elements, CreatingThemCountsForTheCoherenceOfTheGroup) {
     edge.etype = id;
     return edge;
   };
-  ASSERT_OK(put(etype(fact(numbered_uuid(1), kAda, kBob), etypes::kRefines)));
+  store->names().add({.etypes = {{"REFINES", 6}}});
+  ASSERT_OK(put(etype(fact(numbered_uuid(1), kAda, kBob), 6)));
   expected.duplication_count = 1;
   EXPECT_EQ(counters(), expected);
 

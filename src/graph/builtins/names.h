@@ -1,5 +1,4 @@
-// The labels and edge types that the node itself uses. Their ids are stored in records and keys;
-// those of all other names are hashes (graph/names.h).
+// The labels and edge types that the node itself uses.
 
 #pragma once
 
@@ -8,20 +7,23 @@
 
 namespace kelbrant::graph {
 
+// Numbers are ids, which are the same on every shard. To a name each shard gives an id of its own,
+// at the latest when the first writer enters its gate.
+
 namespace labels {
 inline constexpr uint16_t kEntity = 1;
 inline constexpr uint16_t kEpisodic = 2;
 inline constexpr uint16_t kCommunity = 3;
 inline constexpr uint16_t kSaga = 4;
 inline constexpr uint16_t kReview = 5;
-inline constexpr uint16_t kConflict = 6;
-inline constexpr uint16_t kDocument = 7;
-inline constexpr uint16_t kGoal = 8;
-inline constexpr uint16_t kPlan = 9;
-inline constexpr uint16_t kPreference = 10;
-inline constexpr uint16_t kProcedure = 11;
-inline constexpr uint16_t kRiskNote = 12;
-inline constexpr uint16_t kSession = 13;
+inline constexpr std::string_view kConflict = "Conflict";
+inline constexpr std::string_view kDocument = "Document";
+inline constexpr std::string_view kGoal = "Goal";
+inline constexpr std::string_view kPlan = "Plan";
+inline constexpr std::string_view kPreference = "Preference";
+inline constexpr std::string_view kProcedure = "Procedure";
+inline constexpr std::string_view kRiskNote = "RiskNote";
+inline constexpr std::string_view kSession = "Session";
 }  // namespace labels
 
 namespace etypes {
@@ -30,14 +32,14 @@ inline constexpr uint16_t kMentions = 2;
 inline constexpr uint16_t kHasMember = 3;
 inline constexpr uint16_t kHasEpisode = 4;
 inline constexpr uint16_t kNextEpisode = 5;
-inline constexpr uint16_t kAssociatedWith = 6;
-inline constexpr uint16_t kDerivedFrom = 7;
-inline constexpr uint16_t kIsPartOf = 8;
-inline constexpr uint16_t kRefines = 9;
-inline constexpr uint16_t kReviews = 10;
-inline constexpr uint16_t kSameAs = 11;
-inline constexpr uint16_t kSimilarTo = 12;
-inline constexpr uint16_t kSupersedes = 13;
+inline constexpr std::string_view kAssociatedWith = "ASSOCIATED_WITH";
+inline constexpr std::string_view kDerivedFrom = "DERIVED_FROM";
+inline constexpr std::string_view kIsPartOf = "IS_PART_OF";
+inline constexpr std::string_view kRefines = "REFINES";
+inline constexpr std::string_view kReviews = "REVIEWS";
+inline constexpr std::string_view kSameAs = "SAME_AS";
+inline constexpr std::string_view kSimilarTo = "SIMILAR_TO";
+inline constexpr std::string_view kSupersedes = "SUPERSEDES";
 }  // namespace etypes
 
 struct BuiltinName {
@@ -46,23 +48,24 @@ struct BuiltinName {
 };
 
 inline constexpr BuiltinName kBuiltinLabels[] = {
-    {"Entity", labels::kEntity},       {"Episodic", labels::kEpisodic},
-    {"Community", labels::kCommunity}, {"Saga", labels::kSaga},
-    {"Review", labels::kReview},       {"Conflict", labels::kConflict},
-    {"Document", labels::kDocument},   {"Goal", labels::kGoal},
-    {"Plan", labels::kPlan},           {"Preference", labels::kPreference},
-    {"Procedure", labels::kProcedure}, {"RiskNote", labels::kRiskNote},
-    {"Session", labels::kSession},
+    {"Entity", labels::kEntity}, {"Episodic", labels::kEpisodic}, {"Community", labels::kCommunity},
+    {"Saga", labels::kSaga},     {"Review", labels::kReview},
 };
 
 inline constexpr BuiltinName kBuiltinEtypes[] = {
     {"RELATES_TO", etypes::kRelatesTo},     {"MENTIONS", etypes::kMentions},
     {"HAS_MEMBER", etypes::kHasMember},     {"HAS_EPISODE", etypes::kHasEpisode},
-    {"NEXT_EPISODE", etypes::kNextEpisode}, {"ASSOCIATED_WITH", etypes::kAssociatedWith},
-    {"DERIVED_FROM", etypes::kDerivedFrom}, {"IS_PART_OF", etypes::kIsPartOf},
-    {"REFINES", etypes::kRefines},          {"REVIEWS", etypes::kReviews},
-    {"SAME_AS", etypes::kSameAs},           {"SIMILAR_TO", etypes::kSimilarTo},
-    {"SUPERSEDES", etypes::kSupersedes},
+    {"NEXT_EPISODE", etypes::kNextEpisode},
+};
+
+// Those with an id of their own on each shard.
+inline constexpr std::string_view kOwnLabels[] = {
+    labels::kConflict,   labels::kDocument,  labels::kGoal,     labels::kPlan,
+    labels::kPreference, labels::kProcedure, labels::kRiskNote, labels::kSession,
+};
+inline constexpr std::string_view kOwnEtypes[] = {
+    etypes::kAssociatedWith, etypes::kDerivedFrom, etypes::kIsPartOf,  etypes::kRefines,
+    etypes::kReviews,        etypes::kSameAs,      etypes::kSimilarTo, etypes::kSupersedes,
 };
 
 }  // namespace kelbrant::graph

@@ -27,6 +27,12 @@ pb::PValue text(std::string value) { return pb::PValue::string_value(std::move(v
 
 class ExportTest : public graph::ShardTest {
  protected:
+  static constexpr uint16_t kProcedure = 6, kLikes = 7;  // names of the shard's own
+
+  ExportTest() {
+    store->names().add({.labels = {{"Procedure", kProcedure}}, .etypes = {{"LIKES", kLikes}}});
+  }
+
   void node(uint64_t number, std::vector<uint32_t> labels, Attributes attributes = {},
             std::string group = "g") {
     const std::string name = "n" + std::to_string(number);
@@ -39,11 +45,9 @@ class ExportTest : public graph::ShardTest {
   }
 
   void edge(uint64_t number, uint64_t from, uint64_t to, std::vector<uint64_t> episodes = {},
-            std::string_view type = "RELATES_TO") {
-    pb::EdgeRecord record =
-        graph::edge_record(numbered_uuid(number),
-                           EdgeEnds{numbered_uuid(from), graph::etype_id(type), numbered_uuid(to)});
-    graph::set_etype(record, type);
+            uint16_t type = graph::etypes::kRelatesTo) {
+    pb::EdgeRecord record = graph::edge_record(
+        numbered_uuid(number), EdgeEnds{numbered_uuid(from), type, numbered_uuid(to)});
     record.fact = "fact " + std::to_string(number);
     record.group_id = "g";
     record.acl_tag = AclTag::group_for("g").to_bytes();
@@ -79,7 +83,7 @@ class ExportTest : public graph::ShardTest {
 TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   node(1, {graph::labels::kEntity});
   node(2, {graph::labels::kEntity});
-  node(3, {graph::labels::kProcedure});
+  node(3, {kProcedure});
   node(4, {graph::labels::kEntity}, {}, "other");
   node(5, {graph::labels::kEntity}, {{"superseded_by", text("another")}});
   node(10, {graph::labels::kEpisodic},
@@ -87,8 +91,8 @@ TEST_F(ExportTest, TakesWhatWasChosenAndWhatBelongsToIt) {
   node(11, {graph::labels::kEpisodic}, {{"content", text("said in private")}});
   edge(20, 1, 2, {10, 11, 99});  // episode 99 is a plain turn without a node
   edge(21, 2, 3);
-  edge(22, 2, 2, {}, "LIKES");
-  edge(23, 1, 11, {}, "MENTIONS");
+  edge(22, 2, 2, {}, kLikes);
+  edge(23, 1, 11, {}, graph::etypes::kMentions);
   edge(24, 10, 11);  // by a dream
 
   EXPECT_EQ(exported(of({kEntityTopic})), (Numbers{{1, 2}, {}, {}}));
@@ -218,7 +222,7 @@ TEST(Projection, LeavesBehindWhatOnlyMeansSomethingHere) {
   node.attributes["origin_actor_id"] = text("ada");
   node.attributes["origin_source_class"] = pb::PValue::int_value(-3);
   node.attributes["authored_tx_at_us"] = pb::PValue::timestamp_us(5);
-  const pb::PackNode projected = must(project_node(node, "id"));
+  const pb::PackNode projected = must(project_node(node, "id", storage::SchemaRegistry()));
   EXPECT_EQ(projected, (pb::PackNode{.local_id = "id",
                                      .labels = {"Entity"},
                                      .properties = {{"kept", pb::PackValue::string_value("x")}},
@@ -245,8 +249,10 @@ TEST(Projection, LeavesOutWhatNoPackCanHold) {
                      {"nan", PValue::float_value(std::nan(""))},
                      {"nans", PValue::list_value({{PValue::float_value(std::nan(""))}})},
                      {"null", PValue::null_value(false)}}};
-  for (const std::string_view label : {"Cafe\u0301", "Caf\u00e9"}) graph::add_label(node, label);
-  pb::PackNode projected = must(project_node(node, Bytes(16, 'i')));
+  storage::SchemaRegistry names;
+  names.add({.labels = {{"Cafe\u0301", 6}, {"Caf\u00e9", 7}}});
+  node.labels = {6, 7};
+  pb::PackNode projected = must(project_node(node, Bytes(16, 'i'), names));
   EXPECT_EQ(projected,
             (pb::PackNode{.local_id = Bytes(16, 'i'),
                           .labels = {"Caf\u00e9"},
@@ -255,7 +261,7 @@ TEST(Projection, LeavesOutWhatNoPackCanHold) {
                                          {"\u00e9", PackValue::string_value("\u00e9")}}}));
   EXPECT_EQ(make_canonical(projected), false);
   node.attributes = {{"deep", nested(46)}};
-  EXPECT_EQ(must(project_node(node, "id")).properties.size(), 1);
+  EXPECT_EQ(must(project_node(node, "id", names)).properties.size(), 1);
 }
 
 TEST(Projection, RefusesWhatIsNoProperCitation) {

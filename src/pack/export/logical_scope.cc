@@ -15,7 +15,7 @@
 #include "base/text/text.h"
 #include "graph/acl.h"
 #include "graph/ascending_lookup.h"
-#include "graph/names.h"
+#include "graph/builtins/names.h"
 #include "graph/records.h"
 #include "graph/text/unicode.h"
 #include "pack/export/projection.h"
@@ -160,7 +160,7 @@ class ScopeExport {
         [&](const Uuid16& id, const pb::NodeRecord& record) -> kelbrant::Result<> {
           if (id.view() != record.uuid) return invalid_stored("node.uuid");
           Node node{.id = id, .citation_size = citation_size(record.attributes)};
-          const bool has_category = read_labels(record, node);
+          const bool has_category = TRY(read_labels(record, node));
           // What was merged into another is found no more, so only its id can ask for it.
           const bool is_found = !selection_.include.empty() || !graph::is_superseded(record);
           if (has_category && is_found && may_be_seed(node.id)) {
@@ -176,14 +176,16 @@ class ScopeExport {
   }
 
   // Sets the standing, and returns whether the node is of a selected category.
-  bool read_labels(const pb::NodeRecord& record, Node& node) const {
+  kelbrant::Result<bool> read_labels(const pb::NodeRecord& record, Node& node) const {
     bool has_category = false;
-    for (const std::string_view name : graph::label_names(record)) {
-      if (is_private_label(name)) {
+    for (const uint32_t label : record.labels) {
+      const auto name = at_.names().label_name(label);
+      if (!name) return unknown_schema("label", label);
+      if (is_private_label(*name)) {
         node.standing = Standing::kPrivate;
         return false;
       }
-      if (const auto category = category_of_label(name)) {
+      if (const auto category = category_of_label(*name)) {
         node.standing = Standing::kRefined;
         has_category = has_category || selection_.categories.has(*category);
       }
@@ -204,8 +206,9 @@ class ScopeExport {
           if (record.attributes.contains(stamps::kLocalId)) {
             named_.emplace(edge.id, local_id(record.edge_uuid, record.attributes));
           }
-          edge.is_allowed =
-              is_allowed(graph::etype_name(record)) && !joins_turns(record.etype, edge);
+          const auto type = at_.names().etype_name(record.etype);
+          if (!type) return unknown_schema("edge type", record.etype);
+          edge.is_allowed = is_allowed(*type) && !joins_turns(record.etype, edge);
           if (edge.is_allowed && may_be_seed(edge.id)) {
             edge.is_selected = accept_seed(
                 topic_.matches(record.name) || topic_.matches(record.fact), record.attributes);
@@ -363,7 +366,7 @@ class ScopeExport {
       if (!node.is_selected) continue;
       auto record = TRY(read<pb::NodeRecord>(records, node.id));
       Bytes id = TRY(local_id_of(node.id));
-      TRY(write(TRY(project_node(std::move(record), std::move(id)))));
+      TRY(write(TRY(project_node(std::move(record), std::move(id), at_.names()))));
     }
     return {};
   }
@@ -378,7 +381,7 @@ class ScopeExport {
       ids.source = TRY(local_id_of(edge.source));
       ids.target = TRY(local_id_of(edge.target));
       ids.citations = TRY(cite(record));
-      TRY(write(TRY(project_edge(std::move(record), std::move(ids)))));
+      TRY(write(TRY(project_edge(std::move(record), std::move(ids), at_.names()))));
     }
     return {};
   }

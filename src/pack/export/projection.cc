@@ -13,7 +13,6 @@
 #include "base/text/hex.h"
 #include "base/text/nfc.h"
 #include "base/text/text.h"
-#include "graph/names.h"
 #include "pack/format/limits.h"
 #include "storage/uuid.h"
 #include "wire/codec.h"
@@ -201,10 +200,11 @@ kelbrant::Result<pb::PackValue> project_value(const pb::PValue& value, uint64_t 
   }
 }
 
-kelbrant::Result<pb::PackNode> project_node(pb::NodeRecord node, Bytes id) {
+kelbrant::Result<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
+                                            const storage::SchemaRegistry& names) {
   pb::PackNode projected{.local_id = std::move(id)};
-  for (const std::string_view label : graph::label_names(node)) {
-    projected.labels.push_back(in_nfc(std::string(label)));
+  for (const uint32_t label : node.labels) {
+    projected.labels.push_back(in_nfc(std::string(*names.label_name(label))));
   }
   make_set(projected.labels);
   projected.name = in_nfc(std::move(node.name));
@@ -217,11 +217,12 @@ kelbrant::Result<pb::PackNode> project_node(pb::NodeRecord node, Bytes id) {
   return projected;
 }
 
-kelbrant::Result<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids) {
+kelbrant::Result<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
+                                            const storage::SchemaRegistry& names) {
   pb::PackEdge projected{.local_id = std::move(ids.edge),
                          .source_local_id = std::move(ids.source),
                          .target_local_id = std::move(ids.target)};
-  projected.edge_type = in_nfc(std::string(graph::etype_name(edge)));
+  projected.edge_type = in_nfc(std::string(*names.etype_name(edge.etype)));
   projected.name = in_nfc(std::move(edge.name));
   projected.fact = in_nfc(std::move(edge.fact));
   projected.properties = project_properties(edge.attributes);

@@ -9,6 +9,7 @@
 #include "base/bytes.h"
 #include "pack/export/export_error.h"
 #include "pack/stamps.h"
+#include "storage/schema_registry.h"
 #include "wire/pb/pack.h"
 #include "wire/pb/records.h"
 
@@ -21,7 +22,9 @@ kelbrant::Result<pb::PackValue> project_value(const pb::PValue& value, uint64_t 
 
 // The ids below are pack-local.
 
-kelbrant::Result<pb::PackNode> project_node(pb::NodeRecord node, Bytes id);
+// `names` are those of the shard, and have those of the record.
+kelbrant::Result<pb::PackNode> project_node(pb::NodeRecord node, Bytes id,
+                                            const storage::SchemaRegistry& names);
 
 struct EdgeIds {
   Bytes edge;
@@ -29,7 +32,8 @@ struct EdgeIds {
   Bytes target;
   std::vector<Bytes> citations;
 };
-kelbrant::Result<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids);
+kelbrant::Result<pb::PackEdge> project_edge(pb::EdgeRecord edge, EdgeIds ids,
+                                            const storage::SchemaRegistry& names);
 
 // How many bytes a citation of the node adds to each record that cites it. 0 if the node has no
 // `citation.` attributes: then it is never cited, because the text and name of a turn are private.

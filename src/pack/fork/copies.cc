@@ -179,6 +179,9 @@ kelbrant::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::Effect
   pb::PackSourceRecord source = selected.decode();
   if (pb::NodeRecord* original = source.record.node()) {
     pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected));
+    for (const std::string& label : source.label_names) {
+      copy.labels.push_back(store_.names().label_id(label));
+    }
     TRY(check_size(copy, selected.local_id));
     if (edge || (node && !is_same_copy(*node, copy, &pb::NodeRecord::created_at_us))) {
       return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
@@ -186,6 +189,7 @@ kelbrant::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::Effect
     if (!node) batch.effects.push_back(pb::Effect::put_node(std::move(copy)));
   } else {
     pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected));
+    copy.etype = store_.names().etype_id(source.edge_type);
     TRY(check_size(copy, selected.local_id));
     if (edge) copy.t_expired_us = edge->t_expired_us;  // it may have faded
     if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
@@ -200,21 +204,18 @@ kelbrant::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
                                                          const SelectedRecord& selected) const {
   TRY(stamp_copy(node.attributes, fork_, selected.local_id, node.created_at_us, std::nullopt));
   return pb::NodeRecord{.uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
-                        .labels = std::move(node.labels),
                         .name = std::move(node.name),
                         .group_id = fork_.group_id,
                         .acl_tag = AclTag::group_for(fork_.group_id).to_bytes(),
                         .created_at_us = fork_.forked_at_us,
                         .summary = std::move(node.summary),
-                        .attributes = std::move(node.attributes),
-                        .label_names = std::move(node.label_names)};
+                        .attributes = std::move(node.attributes)};
 }
 
 kelbrant::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
                                                          const SelectedRecord& selected) const {
   TRY(stamp_copy(edge.attributes, fork_, selected.local_id, edge.t_created_us, edge.t_expired_us));
   return pb::EdgeRecord{.edge_uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
-                        .etype = edge.etype,
                         .src = copy_uuid(fork_, selected.ends->first).to_bytes(),
                         .dst = copy_uuid(fork_, selected.ends->second).to_bytes(),
                         .name = std::move(edge.name),
@@ -225,8 +226,7 @@ kelbrant::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
                         .t_expired_us = edge.t_expired_us,
                         .t_valid_us = edge.t_valid_us,
                         .t_invalid_us = edge.t_invalid_us,
-                        .attributes = std::move(edge.attributes),
-                        .etype_name = std::move(edge.etype_name)};
+                        .attributes = std::move(edge.attributes)};
 }
 
 kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
@@ -251,6 +251,17 @@ ForkPage first_page(ForkPage records) {
     if (bytes > kMaxBytes && count > 0) break;
   }
   return records.first(count);
+}
+
+kelbrant::Result<> add_names(exec::Engine& engine, std::string_view group_id, ForkPage page) {
+  for (const SelectedRecord* const record : page) {
+    const pb::PackSourceRecord source = record->decode();
+    const std::vector<std::string_view> labels(source.label_names.begin(),
+                                               source.label_names.end());
+    const std::string_view type = source.edge_type;
+    TRY(engine.add_names(group_id, labels, {&type, record->ends ? 1u : 0u}));
+  }
+  return {};
 }
 
 kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,

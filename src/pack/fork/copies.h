@@ -9,10 +9,11 @@
 #include <optional>
 #include <span>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
-#include "exec/error.h"
+#include "exec/engine.h"
 #include "pack/fault.h"
 #include "pack/fork/selection.h"
 #include "rivize/txn.h"
@@ -65,6 +66,10 @@ kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
 // The records that one batch copies. Other writers get their turn between batches.
 using ForkPage = std::span<const SelectedRecord* const>;
 ForkPage first_page(ForkPage records);
+
+// Gives ids to the labels and edge types that the group's shard does not know. To be called before
+// `build_fork_page`.
+kelbrant::Result<> add_names(exec::Engine& engine, std::string_view group_id, ForkPage page);
 
 kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
                                                    const Fork& fork, ForkPage page);

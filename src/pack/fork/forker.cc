@@ -80,6 +80,9 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   for (ForkPage left(*missing); !left.empty();) {
     if (stop.stop_requested()) return fail(edge::unavailable("the call has ended"));
     const ForkPage page = first_page(left);
+    if (const auto named = add_names(*engine, fork.group_id, page); !named) {
+      return fail(failed("proposal", named.error()));
+    }
     const auto copied = engine->commit({exec::CommitMode::kForeground, fork.group_id},
                                        [&](const storage::Store& store, uint32_t shard) {
                                          return build_fork_page(store, shard, fork, page);

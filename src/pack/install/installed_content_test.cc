@@ -17,8 +17,8 @@ constexpr std::string_view kIncomplete = "pack installation is temporarily unava
 class InstalledContentTest : public testing::Test {
  protected:
   std::string verify(const TestPack& pack, const PersistedStagedArtifact& artifact) {
-    return error_text(
-        verify_installed(*engine_, pack.row, FileSystem::real(), artifact, pack.materializer()));
+    return error_text(verify_installed(*engine_, pack.row, FileSystem::real(), artifact,
+                                       pack.materializer(*engine_)));
   }
   std::string replicate(const TestPack& pack, const PersistedStagedArtifact& artifact) {
     return error_text(replicate_canonical_artifact(coordinator_, *engine_, pack.row,

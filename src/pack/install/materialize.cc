@@ -6,7 +6,6 @@
 
 #include "base/text/hex.h"
 #include "graph/attributes.h"
-#include "graph/names.h"
 #include "graph/types.h"
 #include "pack/format/identity.h"
 
@@ -101,12 +100,14 @@ const pb::PackCitationSummary* CitationIndex::find(ByteView local_id) const {
 
 // --- Records ---
 
-Materializer::Materializer(ByteView pack_cid, uint64_t pack_scope, const CitationIndex& citations)
+Materializer::Materializer(ByteView pack_cid, uint64_t pack_scope, const CitationIndex& citations,
+                           const storage::SchemaRegistry& names)
     : pack_cid_(pack_cid),
       hex_cid_(to_hex(pack_cid)),
       group_id_(installed_group_id(pack_cid)),
       acl_tag_(storage::AclTag{storage::AclTag::Kind::kPackScope, pack_scope}.to_bytes()),
-      citations_(citations) {}
+      citations_(citations),
+      names_(names) {}
 
 Checked<pb::Effect> Materializer::materialize(LogicalRecord record) const {
   if (auto* node = std::get_if<pb::PackNode>(&record)) return materialize_node(std::move(*node));
@@ -120,7 +121,7 @@ Checked<pb::Effect> Materializer::materialize_node(pb::PackNode node) const {
   TRY(stamp_common(stored.attributes, node));
   TRY(stamp_time(stored.attributes, "authored_tx_at_us", node.authored_tx_at_us));
   stored.uuid = as_view(installed_uuid(pack_cid_, node.local_id));
-  for (const std::string& label : node.labels) graph::add_label(stored, label);
+  for (const std::string& label : node.labels) stored.labels.push_back(names_.label_id(label));
   stored.name = std::move(node.name);
   stored.group_id = group_id_;
   stored.acl_tag = acl_tag_;
@@ -139,7 +140,7 @@ Checked<pb::Effect> Materializer::materialize_edge(pb::PackEdge edge) const {
   TRY(stamp_time(stored.attributes, "authored_tx_start_us", edge.authored_tx_start_us));
   TRY(stamp_time(stored.attributes, "authored_tx_end_us", edge.authored_tx_end_us));
   stored.edge_uuid = as_view(installed_uuid(pack_cid_, edge.local_id));
-  graph::set_etype(stored, edge.edge_type);
+  stored.etype = names_.etype_id(edge.edge_type);
   stored.src = as_view(installed_uuid(pack_cid_, edge.source_local_id));
   stored.dst = as_view(installed_uuid(pack_cid_, edge.target_local_id));
   stored.name = std::move(edge.name);

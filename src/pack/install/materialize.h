@@ -12,6 +12,7 @@
 #include "pack/fault.h"
 #include "pack/format/item.h"
 #include "pack/stamps.h"
+#include "storage/schema_registry.h"
 #include "wire/pb/effects.h"
 #include "wire/pb/pack.h"
 #include "wire/pb/records.h"
@@ -37,8 +38,10 @@ class CitationIndex {
 
 class Materializer {
  public:
-  // The citations must outlive it. `pack_cid` is the CID in its 36 bytes.
-  Materializer(ByteView pack_cid, uint64_t pack_scope, const CitationIndex& citations);
+  // `pack_cid` is the CID in its 36 bytes. The others must outlive it; `names` are those of the
+  // shard, which must know all labels and edge types of the records.
+  Materializer(ByteView pack_cid, uint64_t pack_scope, const CitationIndex& citations,
+               const storage::SchemaRegistry& names);
 
   // Returns a `put_node` or a `put_edge`.
   Checked<pb::Effect> materialize(LogicalRecord record) const;
@@ -54,6 +57,7 @@ class Materializer {
   const std::string group_id_;
   const Bytes acl_tag_;
   const CitationIndex& citations_;
+  const storage::SchemaRegistry& names_;
 };
 
 }  // namespace kelbrant::pack

@@ -21,7 +21,8 @@ const Bytes kCid = Cid{Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(32, 'c')}.to_
 class MaterializeTest : public testing::Test {
  protected:
   const CitationIndex citations_{{{.local_id = id_of(9), .source_url = "u", .title = "t"}}};
-  const Materializer materializer_{kCid, 7, citations_};
+  storage::SchemaRegistry names_;
+  const Materializer materializer_{kCid, 7, citations_, names_};
 };
 
 TEST_F(MaterializeTest, ARecordSaysWhichPackItIsFromAndWhatItCites) {
@@ -34,6 +35,7 @@ TEST_F(MaterializeTest, ARecordSaysWhichPackItIsFromAndWhatItCites) {
                     .citation_ids = {id_of(9)},
                     .original_actor = "ada",
                     .authored_tx_start_us = 6};
+  names_.add({.etypes = {{"KNOWS", 9}}});
   const pb::Effect record = must(materializer_.materialize(edge));
 
   const std::string hex = to_hex(id_of(9));
@@ -44,7 +46,7 @@ TEST_F(MaterializeTest, ARecordSaysWhichPackItIsFromAndWhatItCites) {
   EXPECT_EQ(
       *record.op.put_edge(),
       (pb::EdgeRecord{.edge_uuid = Bytes(as_view(installed_uuid(kCid, id_of(1)))),
-                      .etype = graph::etype_id("KNOWS"),
+                      .etype = 9,
                       .src = Bytes(as_view(installed_uuid(kCid, id_of(2)))),
                       .dst = Bytes(as_view(installed_uuid(kCid, id_of(3)))),
                       .group_id = installed_group_id(kCid),
@@ -57,8 +59,7 @@ TEST_F(MaterializeTest, ARecordSaysWhichPackItIsFromAndWhatItCites) {
                                       PValue::list_value({{PValue::string_value(hex)}})},
                                      {"radizezur.citations", PValue::list_value({{citation}})},
                                      {"origin_actor_id", PValue::string_value("ada")},
-                                     {"authored_tx_start_us", PValue::timestamp_us(6)}},
-                      .etype_name = "KNOWS"}));
+                                     {"authored_tx_start_us", PValue::timestamp_us(6)}}}));
 }
 
 TEST_F(MaterializeTest, APackCannotMakeItsOwnClaimsLookCheckedOrUseful) {

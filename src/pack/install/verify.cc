@@ -237,8 +237,9 @@ Checked<> check_size(const pb::Effect& record) {
 // Whether each record can be stored, and committed in a batch.
 Checked<> validate_materialized_content(const File& file, const PackLimits& limits,
                                         ByteView pack_cid, const CitationIndex& citations) {
-  // The largest scope id: no real one takes more bytes.
-  const Materializer materializer(pack_cid, ~uint64_t{0}, citations);
+  // With the largest ids: no real ones take more bytes.
+  const storage::SchemaRegistry no_names;
+  const Materializer materializer(pack_cid, ~uint64_t{0}, citations, no_names);
   PackReader reader = TRY(PackReader::open(file, limits));
   while (const auto frame = TRY(reader.next_frame())) {
     for (const PackItem& item : frame->items) {

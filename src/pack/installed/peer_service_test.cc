@@ -132,10 +132,9 @@ TEST_F(PackPeersTest, AForkFindsAllRecordsOfThePackWithTheirNames) {
     const bool is_node = i < 40;
     EXPECT_EQ(records[i].record.node() != nullptr, is_node);
     if (is_node) {
-      EXPECT_THAT(graph::label_names(*records[i].record.node()),
-                  testing::ElementsAre("Entity", "Person"));
+      EXPECT_THAT(records[i].label_names, testing::ElementsAre("Entity", "Person"));
     } else {
-      EXPECT_EQ(graph::etype_name(*records[i].record.edge()), "KNOWS");
+      EXPECT_EQ(records[i].edge_type, "KNOWS");
     }
     bytes += wire::encoded_size(records[i]);
   }

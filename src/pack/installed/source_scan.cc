@@ -71,6 +71,11 @@ class SourceScan {
     if (!node) return fail(edge::internal("reading Pack source node failed"));
     if (!*node) return fail(edge::unavailable("Pack source index points at no node"));
     pb::PackSourceRecord record;
+    for (const uint32_t label : (*node)->labels) {
+      const auto name = store_.names().label_name(label);
+      if (!name) return fail(edge::internal("Pack source node label is unknown"));
+      record.label_names.emplace_back(*name);
+    }
     record.record.set_node(std::move(**node));
     return record;
   }
@@ -79,7 +84,9 @@ class SourceScan {
     auto edge = graph::get_edge({txn_, store_, shard_}, uuid);
     if (!edge) return fail(edge::internal("reading Pack source edge failed"));
     if (!*edge) return fail(edge::unavailable("Pack source index points at no edge"));
-    pb::PackSourceRecord record;
+    const auto type = store_.names().etype_name((*edge)->etype);
+    if (!type) return fail(edge::internal("Pack source edge type is unknown"));
+    pb::PackSourceRecord record{.edge_type = std::string(*type)};
     record.record.set_edge(std::move(**edge));
     return record;
   }

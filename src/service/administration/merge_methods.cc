@@ -172,10 +172,11 @@ class Plan {
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
   Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
+    const uint16_t supersedes = engine_.store().names().etype_id(graph::etypes::kSupersedes);
     std::set<Uuid16> others;
     for (const Uuid16& uuid : edges) {
       auto edge = TRY(graph::get_edge(engine_.at(txn_), uuid));
-      if (!edge || edge->etype != graph::etypes::kSupersedes || edge->src != loser.view()) {
+      if (!edge || edge->etype != supersedes || edge->src != loser.view()) {
         others.insert(uuid);
         continue;
       }

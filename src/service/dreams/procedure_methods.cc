@@ -88,7 +88,7 @@ class Procedures {
         *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::ProcedureInfo> {
           auto node = TRY(write.find_node(*uuid));
           if (!node || node->group_id != request.group_id ||
-              !graph::has_label(*node, graph::labels::kProcedure)) {
+              !graph::has_label(*node, write.store.names().label_id(graph::labels::kProcedure))) {
             return fail(edge::not_found(
                 "ReportProcedureOutcome: no such procedure in the requested group"));
           }

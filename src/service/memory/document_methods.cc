@@ -187,7 +187,7 @@ class Documents {
     // A wipe of what was learned from a shared document takes its text, too, but leaves the node.
     if (is_known && (seq > 0 || !document.is_shared)) return {};
     node.uuid = uuid.to_bytes();
-    node.labels = {graph::labels::kDocument};
+    node.labels = {write.store.names().label_id(graph::labels::kDocument)};
     node.attributes.insert_or_assign("byte_len", pb::PValue::int_value(static_cast<int64_t>(size)));
     write.add(pb::Effect::put_node(std::move(node)));
     if (!document.is_shared) return {};

@@ -148,8 +148,8 @@ class NewTurn {
       enrich::GraphChanges changes(round.store, round.shard, group_id_,
                                    graph::AclTag::group_for(group_id_).to_bytes(), now_us);
       if (source) {
-        auto [node, link] =
-            graph::build_content_link(turn.episode_uuid, group_id_, *source, now_us);
+        auto [node, link] = graph::build_content_link(round.store.names(), turn.episode_uuid,
+                                                      group_id_, *source, now_us);
         TRY(changes.put(std::move(*node.op.put_node())));
         TRY(changes.put(std::move(*link.op.put_edge())));
       }

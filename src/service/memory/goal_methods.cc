@@ -64,7 +64,6 @@ class Goals {
 
     const Uuid16 uuid = goal_uuid(request.group_id, request.goal_id);
     pb::NodeRecord node{.uuid = uuid.to_bytes(),
-                        .labels = {graph::labels::kGoal},
                         .name = std::move(request.title),
                         .group_id = request.group_id,
                         .acl_tag = AclTag::group_for(request.group_id).to_bytes()};
@@ -77,6 +76,7 @@ class Goals {
     return goal_info_from_node(TRY(
         commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
           TRY(claim_node(write, uuid, graph::Owner::of(node)));
+          node.labels = {write.store.names().label_id(graph::labels::kGoal)};
           node.created_at_us = write.now_us;
           write.add(pb::Effect::put_node(node));
           return std::move(node);
@@ -95,7 +95,7 @@ class Goals {
         commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
           auto node = TRY(write.find_node(*uuid));
           if (!node || !covers_group(call, node->group_id) ||
-              !graph::has_label(*node, graph::labels::kGoal)) {
+              !graph::has_label(*node, write.store.names().label_id(graph::labels::kGoal))) {
             return fail(edge::not_found("UpdateGoalStatus: no goal exists with that uuid"));
           }
           node->attributes[kStatus] = pb::PValue::string_value(std::move(request.status));

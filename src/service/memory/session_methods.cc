@@ -92,7 +92,7 @@ class Sessions {
           }
           pb::NodeRecord created{
               .uuid = session.to_bytes(),
-              .labels = {graph::labels::kSession},
+              .labels = {write.store.names().label_id(graph::labels::kSession)},
               .group_id = request.group_id,
               .acl_tag = acl_tag,
               .created_at_us = write.now_us,

@@ -11,7 +11,7 @@
 
 #include <fmt/core.h>
 
-#include "graph/names.h"
+#include "graph/builtins/names.h"
 #include "graph/tree.h"
 #include "service/foreign_names.h"
 #include "service/group_call.h"
@@ -71,11 +71,11 @@ class TreeBuilder {
 
   void add_node(const Uuid16& uuid, std::string name) {
     pb::NodeRecord node{.uuid = uuid.to_bytes(),
+                        .labels = {write_.store.names().label_id(label_)},
                         .name = std::move(name),
                         .group_id = std::string(group_id_),
                         .acl_tag = acl_tag_,
                         .created_at_us = write_.now_us};
-    graph::add_label(node, label_);
     write_.add(pb::Effect::put_node(std::move(node)));
   }
 
@@ -84,7 +84,7 @@ class TreeBuilder {
     add_node(child, std::move(name));
     write_.add(
         pb::Effect::put_edge({.edge_uuid = graph::is_part_of_edge_uuid(parent, child).to_bytes(),
-                              .etype = graph::etypes::kIsPartOf,
+                              .etype = write_.store.names().etype_id(graph::etypes::kIsPartOf),
                               .src = parent.to_bytes(),
                               .dst = child.to_bytes(),
                               .group_id = std::string(group_id_),
@@ -147,6 +147,7 @@ class Trees {
         TRY(route_group(call, *coordinator_, "UpsertTree", request.group_id, Access::kWrite));
 
     const std::string_view label = label_or_default(request.label);
+    TRY(engine->add_names(request.group_id, {&label, 1}, {}));
     const Uuid16 root =
         given ? *given : graph::tree_root_uuid(request.group_id, label, request.root_name);
     const auto read = [&](graph::KnownChildren& children) {
@@ -181,6 +182,7 @@ class Trees {
         TRY(route_group(call, *coordinator_, "AddChild", request.group_id, Access::kWrite));
 
     const std::string_view label = label_or_default(request.label);
+    TRY(engine->add_names(request.group_id, {&label, 1}, {}));
     pb::TreeNode added{
         .name = request.name, .label = std::string(label), .group_id = request.group_id};
     const std::string name = graph::normalize_name(request.name);

@@ -11,7 +11,6 @@
 
 #include "base/text/hex.h"
 #include "base/text/utf8.h"
-#include "graph/names.h"
 #include "inference/prompts/registry.h"
 #include "pack/mount/attribution.h"
 
@@ -111,9 +110,7 @@ ExternalContext render_external_context(const std::vector<HydratedResult>& hits,
     const auto scope = pack::pack_scope_of(hit);
     const auto found = scope ? mounts.find(*scope) : mounts.end();
     if (found == mounts.end() || !pack::is_of_pack(hit, found->second)) continue;
-    const bool is_procedure =
-        hit.node && graph::has_label(hit.node->record, graph::labels::kProcedure);
-    if (is_procedure && !found->second.mount.allow_procedures) continue;
+    if (hit.is_procedure && !found->second.mount.allow_procedures) continue;
 
     std::string excerpt = excerpt_of(hit);
     if (excerpt.empty()) continue;

@@ -100,7 +100,8 @@ TEST_F(Reembedding, GivesEveryEntityAndFactANewVector) {
                                  .acl_tag = AclTag::group_for("g").to_bytes()});
   };
   pb::NodeRecord paper = node(document, "paper.pdf");
-  paper.labels = {graph::labels::kDocument};
+  must(engine->add_names("g", {&graph::labels::kDocument, 1}, {}));
+  paper.labels = {engine->store().names().label_id(graph::labels::kDocument)};
   commit(*engine,
          {pb::Effect::put_node(node(named, "Ada")), pb::Effect::put_node(node(without, "Bob")),
           pb::Effect::put_node(node(nameless, "")), pb::Effect::put_node(node(of_pack, "Packed")),

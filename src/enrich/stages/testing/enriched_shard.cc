@@ -122,11 +122,12 @@ std::vector<pb::EdgeRecord> EnrichedShard::edges(uint32_t etype) const {
 std::vector<pb::NodeRecord> EnrichedShard::nodes(std::string_view label) const {
   const exec::Engine& engine = *shard_.engine();
   rivize::Txn txn = engine.store().begin();
+  const uint16_t id = engine.store().names().label_id(label);
   std::vector<pb::NodeRecord> nodes;
   must(storage::scan_prefix(txn, engine.store()[graph::Cf::kGNode],
                             storage::Key::of(engine.shard()), [&](ByteView, ByteView row) {
                               auto node = must(wire::decode<pb::NodeRecord>(row));
-                              if (graph::has_label(node, label)) nodes.push_back(std::move(node));
+                              if (graph::has_label(node, id)) nodes.push_back(std::move(node));
                             }));
   return nodes;
 }

@@ -3,6 +3,7 @@
 #include "graph/apply/checks.h"
 #include "graph/apply/edges/mirrors.h"
 #include "graph/apply/elements.h"
+#include "graph/apply/new_names.h"
 
 namespace kelbrant::graph {
 
@@ -14,7 +15,11 @@ Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uin
   const pb::Effect::Op& op = mirror.effect->op;
   if (const pb::EdgeRecord* edge = op.put_edge()) {
     if (TRY(is_own(edge->edge_uuid))) return {};
-    return put_edge(ctx, *edge, EdgeSide::kLandedMirror);
+    pb::EdgeRecord landed = *edge;
+    if (!mirror.etype_name.empty()) {
+      landed.etype = TRY(intern_landed_etype(ctx, mirror.etype_name));
+    }
+    return put_edge(ctx, landed, EdgeSide::kLandedMirror);
   }
   if (const pb::DeleteEdge* edge = op.delete_edge()) {
     if (TRY(is_own(edge->edge_uuid))) return {};

@@ -89,12 +89,15 @@ Result<> mirror_out(ApplyContext& ctx, const pb::MirrorOut& mirror) {
   return write_meta_number(ctx, MetaTag::kOutboxSeq, seq + 1);
 }
 
-pb::MirrorOut inverse_edge_mirror(uint32_t target_shard, const pb::EdgeRecord& edge) {
+pb::MirrorOut inverse_edge_mirror(uint32_t target_shard, const pb::EdgeRecord& edge,
+                                  std::string_view etype_name) {
   pb::EdgeRecord copy = edge;
   copy.group_id.clear();
   copy.dst_shard.reset();
   copy.routing_epoch.reset();
-  return {.target_shard = target_shard, .effect = pb::Effect::put_edge(std::move(copy))};
+  return {.target_shard = target_shard,
+          .effect = pb::Effect::put_edge(std::move(copy)),
+          .etype_name = std::string(etype_name)};
 }
 
 pb::MirrorOut edge_deletion_mirror(uint32_t target_shard, const Uuid16& edge) {

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include <string_view>
+
 #include "graph/apply/context.h"
 
 namespace kelbrant::graph {
@@ -22,7 +24,8 @@ Result<> mirror_out(ApplyContext& ctx, const pb::MirrorOut& mirror);
 Result<> apply_landed_mirror(ApplyContext& ctx, const pb::MirrorOut& mirror, uint64_t depth);
 
 // The mirrors that store or delete the copy of an edge on its target's shard.
-pb::MirrorOut inverse_edge_mirror(uint32_t target_shard, const pb::EdgeRecord& edge);
+pb::MirrorOut inverse_edge_mirror(uint32_t target_shard, const pb::EdgeRecord& edge,
+                                  std::string_view etype_name);
 pb::MirrorOut edge_deletion_mirror(uint32_t target_shard, const Uuid16& edge);
 
 Result<> trim_outbox(ApplyContext& ctx, uint64_t upto_seq);

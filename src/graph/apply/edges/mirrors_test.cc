@@ -91,7 +91,7 @@ TEST_F(Mirrors, OneThatHadNoEffectNeedsRepairOnceItCanHaveOne) {
   const Uuid16 eve = filled_uuid(0xe1);
   pb::EdgeRecord to_eve = edge_to_other();
   to_eve.dst = eve.to_bytes();
-  const pb::MirrorOut put = inverse_edge_mirror(kOther, to_eve);
+  const pb::MirrorOut put = inverse_edge_mirror(kOther, to_eve, "RELATES_TO");
   const pb::MirrorOut removal = edge_deletion_mirror(kOther, kEdge);
 
   ASSERT_OK(other.apply({pb::Effect::mirror(put)}));
@@ -107,6 +107,24 @@ TEST_F(Mirrors, OneThatHadNoEffectNeedsRepairOnceItCanHaveOne) {
   ASSERT_OK(other.apply({pb::Effect::mirror(removal)}));
   ASSERT_OK(other.apply({pb::Effect::put_edge(edge(kEdge, kBob, eve))}));
   EXPECT_FALSE(needs_repair(removal));
+}
+
+TEST_F(Mirrors, TheTypeOfALandedEdgeIsKnownByItsName) {
+  // The same id is another type over there.
+  ASSERT_OK(other.apply(pb::EffectsBatch{.interned_etypes = {{"HATES", 6}}}));
+  pb::EdgeRecord record = edge_to_other();
+  record.etype = 6;
+  pb::EdgeRecord second = record;
+  second.edge_uuid = filled_uuid(0xef).to_bytes();
+  ASSERT_OK(log.apply(
+      pb::EffectsBatch{.effects = {pb::Effect::put_edge(record), pb::Effect::put_edge(second)},
+                       .interned_etypes = {{"LOVES", 6}}}));
+  deliver_outbox();
+
+  rivize::Txn txn = other_store->begin();
+  EXPECT_EQ(other_store->names().etype_id("LOVES"), 7);
+  EXPECT_EQ(other_copy()->etype, 7);
+  EXPECT_EQ(must(get_edge({txn, *other_store, kOther}, filled_uuid(0xef)))->etype, 7);
 }
 
 TEST_F(Mirrors, WhatIsForAnotherShardTravelsOn) {

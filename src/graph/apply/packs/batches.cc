@@ -37,6 +37,10 @@ Result<> check_request_id(const pb::EffectsBatch& batch) {
                  "privileged Pack request_id must be 16 bytes");
 }
 
+bool brings_names(const pb::EffectsBatch& batch) {
+  return !batch.interned.empty() || !batch.interned_etypes.empty();
+}
+
 // A part of a removal may wipe the records and chunks in `pack_index`, but no fork markers.
 Result<> check_cleanup_part(const pb::EffectsBatch& batch) {
   const Key fork_markers = Key::of(keys::tag::Pack::kForkMarker);
@@ -63,6 +67,7 @@ Result<> check_end_of_cleanup(const pb::EffectsBatch& batch) {
 }
 
 Result<> check_artifact_shape(const pb::EffectsBatch& batch) {
+  TRY(require(!brings_names(batch), "Pack artifact batch cannot carry schema assignments"));
   TRY(require(batch.effects.size() <= kMaxChunksInBatch,
               "Pack artifact batch exceeds command-size limit"));
   std::set<uint32_t> ordinals;
@@ -80,6 +85,12 @@ Result<> check_artifact_shape(const pb::EffectsBatch& batch) {
   return {};
 }
 
+// Each assignment names an id that the batch uses, and none names one twice.
+bool assigns_only(const wire::Map<std::string, uint32_t>& assignments, std::set<uint32_t> used) {
+  return std::ranges::all_of(assignments,
+                             [&](const auto& pair) { return used.erase(pair.second) > 0; });
+}
+
 class InstallShape {
  public:
   Result<> check(const pb::EffectsBatch& batch) {
@@ -88,16 +99,21 @@ class InstallShape {
       if (const pb::NodeRecord* node = effect.op.put_node()) {
         TRY(add(TRY(checked_uuid(node->uuid)), nodes_, edges_,
                 "Pack install contains duplicate node UUID"));
+        labels_.insert(node->labels.begin(), node->labels.end());
         TRY(check_owner(node->group_id, node->acl_tag));
       } else if (const pb::EdgeRecord* edge = effect.op.put_edge()) {
         TRY(add(TRY(checked_uuid(edge->edge_uuid)), edges_, nodes_,
                 "Pack install contains duplicate edge UUID"));
+        etypes_.insert(edge->etype);
         TRY(check_owner(edge->group_id, edge->acl_tag));
       } else {
         return fail(invalid_batch("Pack install accepts only PutNode/PutEdge"));
       }
     }
-    return {};
+    TRY(require(assigns_only(batch.interned, std::move(labels_)),
+                "Pack install carries unused or duplicate label assignment"));
+    return require(assigns_only(batch.interned_etypes, std::move(etypes_)),
+                   "Pack install carries unused or duplicate etype assignment");
   }
 
  private:
@@ -124,6 +140,8 @@ class InstallShape {
 
   Uuids nodes_;
   Uuids edges_;
+  std::set<uint32_t> labels_;
+  std::set<uint32_t> etypes_;
   std::string_view group_id_;
   std::optional<AclTag> tag_;
 };
@@ -202,6 +220,7 @@ Result<> check_pack_batch(const ShardView& at, const pb::EffectsBatch& batch) {
   TRY(require(!batch.effects.empty(), "privileged Pack batch must contain an effect"));
   const Op& first = batch.effects.front().op;
   if (batch.write_origin == pb::WriteOrigin::kPackCleanup) {
+    TRY(require(!brings_names(batch), "Pack cleanup cannot carry schema assignments"));
     return first.wipe_rows() ? check_cleanup_part(batch) : check_end_of_cleanup(batch);
   }
   TRY(check_request_id(batch));

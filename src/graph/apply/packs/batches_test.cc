@@ -122,6 +122,8 @@ TEST_F(PackBatches, OneOfAnotherShapeIsRefused) {
       {install({misnamed}), "Pack group contains invalid CID"},
       {install({shouted}), "Pack group CID is not canonical"},
       {install({put(kAda, "Ada"), stray}), "Pack install batch mixes Pack groups or scopes"},
+      {with(install({put(kAda, "Ada")}), [](auto& it) { it.interned = {{"Robot", 900}}; }),
+       "Pack install carries unused or duplicate label assignment"},
       {install({put_fact(edge_uuid, kAda, kBob)}),
        "edge endpoint not found in shard: Pack edge endpoint"},
 

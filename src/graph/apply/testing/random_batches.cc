@@ -43,6 +43,8 @@ class BatchMaker {
   pb::EffectsBatch ordinary_batch() {
     pb::EffectsBatch batch{
         .shard_id = shard_, .request_id = request_id(number_), .created_at_us = now_us()};
+    if (random_.one_in(10)) batch.interned.emplace("City", 6);
+    if (random_.one_in(10)) batch.interned_etypes.emplace("REFINES", 7);
     for (auto n = random_.between(1, 9); n > 0; --n) batch.effects.push_back(effect());
     return batch;
   }
@@ -192,7 +194,7 @@ class BatchMaker {
   pb::EdgeRecord edge_record() {
     const std::string group_id = group();
     pb::EdgeRecord record{.edge_uuid = edge(),
-                          .etype = any_of<uint32_t>({1, 1, 1, 2, etypes::kRefines}),
+                          .etype = any_of<uint32_t>({1, 1, 1, 2, 7}),
                           .src = node(),
                           .dst = node(),
                           .name = text(),
@@ -217,6 +219,7 @@ class BatchMaker {
         break;
       default:
         mirror.effect = pb::Effect::put_edge(edge_record());
+        mirror.etype_name = any_of<std::string>({"", "RELATES_TO", "MENTIONS", "REFINES"});
     }
     return mirror;
   }

@@ -72,6 +72,8 @@ PersistedStagedArtifact TestPack::stage(const std::string& path) const {
 kelbrant::Result<> TestPack::put_records(exec::Engine& engine) const {
   const BytesFile bytes(file);
   const CanonicalPack pack = must(read_canonical_pack(bytes, {}));
+  TRY(engine.add_names("", std::array{std::string_view("Person")},
+                       std::array{std::string_view("KNOWS")}));
   TRY(engine.commit(
       exec::CommitMode::kPackInstall,
       [&](const storage::Store&, uint32_t shard) -> kelbrant::Result<pb::EffectsBatch> {
@@ -82,7 +84,7 @@ kelbrant::Result<> TestPack::put_records(exec::Engine& engine) const {
         const auto add = [&](ItemKind kind) {
           for (const PackItem& item : pack.records()) {
             if (item.kind() != kind) continue;
-            batch.effects.push_back(must(materializer().materialize(item.decode_record())));
+            batch.effects.push_back(must(materializer(engine).materialize(item.decode_record())));
           }
         };
         add(ItemKind::kNode);

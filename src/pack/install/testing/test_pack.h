@@ -18,7 +18,9 @@ struct TestPack {
   // so that no two packs are the same.
   explicit TestPack(size_t nodes = 5, size_t edges = 3, size_t text_size = 20);
 
-  Materializer materializer() const { return {row.pack_cid, row.pack_scope_id, citations}; }
+  Materializer materializer(const exec::Engine& engine) const {
+    return {row.pack_cid, row.pack_scope_id, citations, engine.store().names()};
+  }
 
   // Writes the file there.
   PersistedStagedArtifact stage(const std::string& path) const;

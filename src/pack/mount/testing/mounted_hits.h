@@ -2,6 +2,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <string>
 #include <utility>
 
@@ -33,8 +34,11 @@ class MountedHits {
   // A hit for the pack's next node.
   cluster::HydratedResult node(pb::PackNode content, float score = 1) {
     content.local_id = local_id(next_++);
+    const bool is_procedure = std::ranges::count(content.labels, "Procedure") > 0;
     pb::Effect record = must(materializer_.materialize(std::move(content)));
-    return hit(std::move(*record.op.put_node()), score);
+    cluster::HydratedResult found = hit(std::move(*record.op.put_node()), score);
+    found.is_procedure = is_procedure;
+    return found;
   }
 
   static cluster::HydratedResult of_group(const std::string& uuid, float score) {
@@ -62,7 +66,8 @@ class MountedHits {
                                                                   .author_dids = {"did:key:z"}});
   const CitationIndex citations_{
       {{.local_id = citation_id(), .source_url = "https://pie.org", .title = "On pies"}}};
-  const Materializer materializer_{pack_->pack_cid, pack_->pack_scope_id, citations_};
+  const storage::SchemaRegistry names_;
+  const Materializer materializer_{pack_->pack_cid, pack_->pack_scope_id, citations_, names_};
   char next_ = 0;
 };
 

@@ -586,15 +586,16 @@ def a_lone_node_makes_a_damaged_store_anew():
         assert "data/data-1/cf-session_buffer/" in line, line
         assert b"\nkelbrant_stores_made_anew_total 1\n" in get(node, "/metrics")[2]
 
-        # What the start itself meets.
-        for store, file in (("data-1", "cf-enrichment/*.klog"), ("data-1", "MANIFEST"),
-                            ("meta", "MANIFEST")):
+        # What the start itself meets. A store that does not open may have had more than the log.
+        for store, file, outcome in (("data-1", "cf-enrichment/*.klog", "data/data-1 is whole again"),
+                                     ("data-1", "MANIFEST", "data/data-1.kept-1 is damaged"),
+                                     ("meta", "MANIFEST", "data/meta.kept-1 is damaged")):
             turns.fill_tables("data/data-1")
             node.kill()
             said = len(node.output())
             damage(f"data/{store}/{file}")
             node.start()
-            eventually(lambda: f"data/{store} is whole again" in node.output()[said:])
+            eventually(lambda: outcome in node.output()[said:])
             turns.expect_all()
 
         # Its log is kept, as there may have been more in it than in the stores.
@@ -661,6 +662,43 @@ def a_damaged_store_is_kept_if_nothing_can_replace_it():
             turns.expect_some_lost()
             eventually(lambda: node.output().count("HEARTBEAT") > said)
         assert node.is_running()
+
+
+@check
+def a_lone_node_keeps_a_store_that_may_be_its_last_copy():
+    """The store cannot say how far it had come, and the log has lost its end."""
+    def cut_within_a_write(log, _):
+        os.truncate(log, os.path.getsize(log) - 1000)
+
+    def cut_between_writes(log, size):
+        os.truncate(log, size)
+
+    for cut in cut_within_a_write, cut_between_writes:
+        with Node(data_dir=cut.__name__) as node:
+            turns = Turns(node.call)
+            turns.add(2)
+            (log,) = glob.glob(f"{node.data_dir}/dod-raft/unified-wal-*.log")
+            size = os.path.getsize(log)
+            turns.add()
+            node.kill()
+            cut(log, size)
+            damage(f"{node.data_dir}/data-1/MANIFEST")
+            for _ in range(2):  # what was decided holds for later starts
+                node.start()
+                node.kill()
+            node.start()
+            store = f"{node.data_dir}/data-1"
+            eventually(lambda: f"{store}.kept-1 is damaged, and may have what" in node.output())
+            assert not os.path.exists(f"{store}.damaged")
+            turns.read("0")
+
+            # Nothing is missing from it.
+            node.kill()
+            shutil.rmtree(store)
+            os.rename(f"{store}.kept-1", store)
+            damage(f"{store}/MANIFEST")  # which undoes it
+            node.start()
+            turns.expect_all()
 
 
 @check

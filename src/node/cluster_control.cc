@@ -125,7 +125,8 @@ void watch_disk(Node& node) {
     end_if(storage::is_damaged(raft_dir(dir)), raft_dir(dir));
     for (const auto& [group, store] : stores) {
       end_if(store->has_new_damage(), store->dir());
-      if (host->group_status(group)->is_current) remove_old_store(store->dir());
+      const auto status = host->group_status(group);
+      if (status->is_current) retire_old_store(store->dir(), status->applied);
     }
     if (!has_refused_writes() || !std::ranges::any_of(host->hosted_groups(), has_stopped)) {
       return kInterval;

@@ -2,12 +2,15 @@
 
 #include <atomic>
 #include <filesystem>
+#include <optional>
+#include <string>
 #include <string_view>
 #include <system_error>
 #include <utility>
 
 #include <fmt/core.h>
 
+#include "base/env.h"
 #include "base/log.h"
 #include "graph/apply/marker.h"
 
@@ -21,19 +24,57 @@ std::atomic<uint64_t> made_anew = 0;
 
 constexpr std::string_view kDamaged = ".damaged";
 std::string old_store(const std::string& dir) { return dir + std::string(kDamaged); }
+std::string refill_path(const std::string& dir) { return dir + ".refill"; }
 
-// How far the store has followed the log; 0 if it cannot tell.
-raft::Index marker_of(const storage::Store& store, raft::GroupId group) {
+// How far the store has followed the log, if it can tell.
+std::optional<raft::LogId> marker_of(const storage::Store& store, raft::GroupId group) {
   const auto id = graph::read_applied_log_id(store, group);
-  return id ? id->index : 0;
+  if (!id) return std::nullopt;
+  return raft::LogId{id->index, id->term};
+}
+
+// The entry with which the new store has all that the old one had, if there is one.
+std::optional<raft::LogId> read_refill(const std::string& dir) {
+  const auto stored = FileSystem::real().read_file(refill_path(dir), 64);
+  if (!stored) return std::nullopt;
+  const std::string_view text = *stored;
+  const size_t blank = text.find(' ');
+  if (blank == std::string_view::npos) return std::nullopt;
+  const auto index = parse_decimal(text.substr(0, blank));
+  const auto term = parse_decimal(text.substr(blank + 1));
+  if (!index || !term) return std::nullopt;
+  return raft::LogId{*index, *term};
+}
+
+Outcome<> write_refill(const std::string& dir, std::optional<raft::LogId> end) {
+  const std::string path = refill_path(dir);
+  const std::string text = end ? fmt::format("{} {}", end->index, end->term) : "unknown";
+  return in_context("write " + path, FileSystem::real().replace_file(path, path + ".tmp", text));
+}
+
+Outcome<> keep(const std::string& store, const std::string& dir) {
+  std::string kept;
+  for (int number = 1; kept.empty() || std::filesystem::exists(kept); ++number) {
+    kept = fmt::format("{}.kept-{}", dir, number);
+  }
+  TRY(in_context("keep " + store, FileSystem::real().rename(store, kept)));
+  log_line("{} is damaged, and may have what {} and its log lack: it stays until you delete it",
+           kept, dir);
+  return {};
+}
+
+std::error_code discard(const std::string& store) {
+  std::error_code failure;
+  // Without a MANIFEST, no half of it can pass for a store.
+  std::filesystem::remove(store + "/MANIFEST", failure);
+  if (!failure) std::filesystem::remove_all(store, failure);
+  return failure;
 }
 
 Outcome<> set_aside(const std::string& dir) {
   std::error_code failure;
   if (std::filesystem::exists(old_store(dir))) {
-    // It had not caught up. Without a MANIFEST, no half of it can pass for a store.
-    std::filesystem::remove(dir + "/MANIFEST", failure);
-    if (!failure) std::filesystem::remove_all(dir, failure);
+    failure = discard(dir);  // it had not caught up
   } else {
     std::filesystem::rename(dir, old_store(dir), failure);
   }
@@ -80,27 +121,46 @@ Outcome<std::shared_ptr<storage::Store>> open_group_store(const raft::ShardHost&
                                                           const std::string& dir,
                                                           const storage::StoreOptions& options) {
   const std::string opening = "opening the store: " + dir;
+  // The log may have lost its end since the last start.
+  if (const auto refill = read_refill(dir); refill && std::filesystem::exists(old_store(dir))) {
+    const auto restores = host.check_restores(group, refill);
+    if (!restores || !*restores) TRY(write_refill(dir, std::nullopt));
+  }
+
   auto store = storage::Store::open(dir, options);
   if (!storage::is_damaged(dir)) return in_context(opening, std::move(store));
 
-  const raft::Index marker = store ? marker_of(**store, group) : 0;
-  if (const auto restores = host.check_restores(group, marker); !restores) {
+  const auto restores =
+      host.check_restores(group, store ? marker_of(**store, group) : std::nullopt);
+  if (!restores) {
     log_line("{} is damaged and cannot be made anew ({}). Calls that need what is lost will fail",
              dir, restores.error().message());
     return in_context(opening, std::move(store));
   }
   if (store) store->reset();
+  if (!std::filesystem::exists(old_store(dir))) {
+    TRY(write_refill(dir, *restores));
+  } else if (!*restores) {
+    TRY(keep(dir, dir));
+  }
   TRY(set_aside(dir));
   log_line("{} is damaged and is made anew; until that is done, {} keeps what was there", dir,
            old_store(dir));
   return in_context(opening, storage::Store::open(dir, options));
 }
 
-void remove_old_store(const std::string& dir) {
-  std::error_code failure;
-  if (std::filesystem::remove_all(old_store(dir), failure) > 0 && !failure) {
-    log_line("{} is whole again; {} is removed", dir, old_store(dir));
+void retire_old_store(const std::string& dir, raft::Index applied) {
+  const std::string old = old_store(dir);
+  if (!std::filesystem::exists(old)) return;
+  const auto refill = read_refill(dir);
+  if (refill && applied < refill->index) return;
+  if (!refill) {
+    if (!keep(old, dir)) return;  // the next time, perhaps
+  } else {
+    if (discard(old)) return;
+    log_line("{} is whole again; {} is removed", dir, old);
   }
+  (void)FileSystem::real().remove(refill_path(dir));
 }
 
 uint64_t stores_made_anew() { return made_anew; }

@@ -4,8 +4,16 @@
 // directory (storage/store.h). The node then ends (`watch_disk`), and the next start finds the
 // mark. All that was confirmed is in the log and the image of the group, or of its other members.
 // So the start sets the old directory aside, and the group fills a new store as it does after any
-// loss. The old one goes when that has caught up. If the node ends before, the next start simply
-// goes on.
+// loss. If the node ends before that is done, the next start simply goes on.
+//
+//   data-1            the new store
+//   data-1.damaged    the old one
+//   data-1.refill     index and term of the entry with which the new one has all that that had
+//   data-1.kept-1     an old one for which there is no such entry
+//
+// An old one goes when the new one has applied that entry. On a node alone it may be the last copy
+// of something: if the log may have lost its end, or the old store cannot be opened and so cannot
+// tell how far it had followed that. Then it is kept for the operator.
 //
 // The same goes for the logs themselves: the groups go on from their states, and get the rest from
 // their other members (docs/groups.md). A node alone may have had more in its logs, so the old ones
@@ -37,8 +45,9 @@ raft::Outcome<std::shared_ptr<storage::Store>> open_group_store(
     const raft::ShardHost& host, raft::GroupId group, const std::string& dir,
     const storage::StoreOptions& options);
 
-// Removes what `open_group_store` has set aside. To be called once the group has caught up.
-void remove_old_store(const std::string& dir);
+// Removes what `open_group_store` has set aside, or keeps it for the operator. To be called once
+// the group has caught up, with the last entry that it has applied.
+void retire_old_store(const std::string& dir, raft::Index applied);
 
 // How many stores this process has made anew.
 uint64_t stores_made_anew();

@@ -109,15 +109,18 @@ Result<Index> recover(const GroupParts& parts, DodStorage& storage) {
   return marker.index;
 }
 
-Result<> check_restores(DodStorage& log, SnapshotStore& images, GroupId group, NodeId node,
-                        Index marker) {
+Result<std::optional<LogId>> check_restores(DodStorage& log, SnapshotStore& images, GroupId group,
+                                            NodeId node, std::optional<LogId> marker) {
   const ConfState& conf = log.conf_state();
-  if (!conf.voters.empty() && !conf.is_only_voter(node)) return {};
+  if (!conf.voters.empty() && !conf.is_only_voter(node)) return LogId{};
 
   const Index first = TRY(log.first_index());
   const Index last = TRY(log.last_index());
-  if (last == 0 || last < marker) {
+  if (last == 0 || (marker && last < marker->index)) {
     return fail(Error::raft(fmt::format("its log ends at entry {}", last)));
+  }
+  if (marker && marker->index >= first && TRY(log.term(marker->index)) != marker->term) {
+    return fail(Error::raft(fmt::format("its log has another entry {}", marker->index)));
   }
   if (first > 1) {
     if (!log.stored_snapshot()) return fail(Error::raft("its log has no image"));
@@ -126,7 +129,10 @@ Result<> check_restores(DodStorage& log, SnapshotStore& images, GroupId group, N
   for (Index next = first; next <= last;) {
     next += TRY(log.entries(next, last + 1, kReadBytes)).size();
   }
-  return {};
+  const Term last_term = TRY(log.term(last));
+  const bool is_in_doubt = last_term <= log.hard_state().doubt;
+  if (!marker || is_in_doubt) return std::nullopt;
+  return LogId{last, last_term};
 }
 
 }  // namespace kelbrant::raft

@@ -3,6 +3,8 @@
 
 #pragma once
 
+#include <optional>
+
 #include "raft/dod_storage.h"
 #include "raft/error.h"
 #include "raft/raft_node.h"
@@ -14,10 +16,13 @@ namespace kelbrant::raft {
 // log starts anew there, and the member is in doubt (docs/consensus.md).
 Result<Index> recover(const GroupParts& parts, DodStorage& storage);
 
-// Whether the state machine may be thrown away: fails unless one that starts empty gets back all
-// that this one had applied up to the marker. A lone voter has only its own image and log, so both
-// are read. Others can be sent what they lack.
-Result<> check_restores(DodStorage& log, SnapshotStore& images, GroupId group, NodeId node,
-                        Index marker);
+// Fails if one that starts empty in place of the state machine would not get back all that this one
+// had applied up to the marker; without one, it cannot tell how far it had come. A lone voter has
+// only its own image and log, so both are read. Others can be sent what they lack.
+//
+// Returns the entry with which the new one surely has all that the old one had. There is none if
+// the log of a lone voter may have lost its end.
+Result<std::optional<LogId>> check_restores(DodStorage& log, SnapshotStore& images, GroupId group,
+                                            NodeId node, std::optional<LogId> marker);
 
 }  // namespace kelbrant::raft

@@ -108,7 +108,8 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
   return node;
 }
 
-Result<> ShardHost::check_restores(GroupId group, Index marker) const {
+Result<std::optional<LogId>> ShardHost::check_restores(GroupId group,
+                                                       std::optional<LogId> marker) const {
   const auto storage = TRY(DodStorage::open(store_, group));
   return raft::check_restores(*storage, *snapshots_, group, node_, marker);
 }

@@ -56,9 +56,9 @@ class ShardHost final : public GroupLeadership {
                                                  std::unique_ptr<RaftApplier> applier,
                                                  std::vector<NodeId> voters);
 
-  // Before a group is created: whether a state machine that starts empty would get back all that it
-  // had applied up to the marker.
-  Result<> check_restores(GroupId group, Index marker) const;
+  // Before a group is created: whether a state machine that starts empty gets back what is lost
+  // (driver/recovery.h).
+  Result<std::optional<LogId>> check_restores(GroupId group, std::optional<LogId> marker) const;
 
   // From now on the data group, which exists, takes batches through `propose` and from other nodes.
   void take_batches(GroupId group, Admission admission) const;

@@ -33,8 +33,7 @@ void RequestWindow::update(const LiveCall::Intake& intake, bool wanted) {
   if (!loan_ && wanted && intake.assembling > window && intake.unread >= kCallWindow / 2) {
     message_size_ = intake.assembling;
     taken_at_loan_ = intake.taken;
-    loan_.emplace(tab_->account, (1 + kDecodedTimes) * message_size_,
-                  [this] { loop_.wake(owner_.shared_from_this()); });
+    loan_.emplace(tab_->account, loan_size(), [this] { loop_.wake(owner_.shared_from_this()); });
   }
 
   const size_t capacity = window + (loan_ && loan_->is_granted() ? message_size_ : 0);
@@ -42,6 +41,14 @@ void RequestWindow::update(const LiveCall::Intake& intake, bool wanted) {
 
   // A single message is complete only when the body has ended, which HTTP/1.1 must read on to see.
   if (room_ == 0 && !intake.ready && intake.assembling == 0) room_ = 1;
+}
+
+// A loan that is larger than any share waits until nobody else holds anything, and on a busy node
+// that may never come. But a shard stands still until its nodes have taken each other's entries.
+uint64_t RequestWindow::loan_size() const {
+  const uint64_t size = (1 + kDecodedTimes) * message_size_;
+  if (tab_->traffic != Traffic::kReplication) return size;
+  return std::min(size, tab_->account->ledger().size() / 4);
 }
 
 void RequestWindow::close() {

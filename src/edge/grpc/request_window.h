@@ -40,6 +40,8 @@ class RequestWindow {
   // Most requests grow no more than this when they are decoded.
   static constexpr size_t kDecodedTimes = 3;
 
+  uint64_t loan_size() const;
+
   EventLoop& loop_;
   Actor& owner_;
   Tab* tab_ = nullptr;

@@ -131,10 +131,27 @@ TEST(Http2, APortFullOfLargeRequestsStillTakesThoseThatTheyWaitFor) {
   std::list<RawHttp2> hogs;
   for (const auto& [path, traffic] : kinds) {
     EXPECT_EQ(RawHttp2(port.address()).call(path, large, {{"grpc-timeout", "20S"}}).status(), "0");
-    RawHttp2& hog = hogs.emplace_back(port.address());
-    ASSERT_EQ(push(hog, hog.open(path), start_of_huge), start_of_huge.size());
-    RawHttp2 next(port.address());
-    EXPECT_EQ(push(next, next.open(path), large), 65535);
+    size_t taken = 0;
+    do {
+      RawHttp2& hog = hogs.emplace_back(port.address());
+      taken = push(hog, hog.open(path), start_of_huge);
+    } while (taken == start_of_huge.size());
+    EXPECT_EQ(taken, 65535);
+  }
+}
+
+TEST(Http2, AHugeMessageOfAnotherNodeNeitherWaitsForOthersNorHoldsThemUp) {
+  Routes routes;
+  routes.add_raw("/Deliver", CallKind::kUnary,
+                 {.traffic = Traffic::kReplication, .max_request_bytes = 1 << 30},
+                 [](RawCall& call) { return call.write(""); });
+  const TestPort port({}, std::move(routes));
+  const Bytes start_of_large = hex_bytes("00 00100000") + Bytes(100'000, 'x');
+  const Bytes start_of_huge = hex_bytes("00 10000000") + Bytes(100'000, 'x');
+  std::list<RawHttp2> nodes;
+  for (const Bytes& start : {start_of_large, start_of_huge, start_of_large}) {
+    RawHttp2& node = nodes.emplace_back(port.address());
+    EXPECT_EQ(push(node, node.open("/Deliver"), start), start.size());
   }
 }
 

@@ -298,11 +298,15 @@ Result<> Engine::add_names(std::string_view group_id, Names labels, Names etypes
 
 // `group_id`: null for names of the node itself.
 Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_id) {
-  for (int attempt = 1;; ++attempt) {
+  std::optional<Error> rejection;
+  uint64_t room_before = 0;
+  while (true) {
     const uint64_t term = TRY(catch_up_to_write());
     rivize::Txn txn = store().begin();
     pb::SchemaMap names = TRY(graph::get_schema_map({txn, store(), shard()}));
-    const uint64_t room_before = graph::room_of(names);
+    // An edge of another shard may have brought a type that took one of the ids.
+    if (rejection && graph::room_of(names) == room_before) return fail(*std::move(rejection));
+    room_before = graph::room_of(names);
     pb::EffectsBatch batch{.shard_id = shard(), .created_at_us = Clock::system().now_us()};
     const auto give = [&](Names wanted, auto intern, auto& added) {
       for (const std::string_view name : wanted) {
@@ -323,11 +327,8 @@ Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_i
       if (group_id) room_of_names_[*group_id] = of_group;
       return {};
     }
-    // An edge of another shard may just have brought a type that took one of the ids.
-    constexpr int kAttempts = 10;
-    if (applied.error().code() != Error::kRejected || attempt == kAttempts) {
-      return fail(applied.error());
-    }
+    if (applied.error().code() != Error::kRejected) return fail(applied.error());
+    rejection = applied.error();
   }
 }
 

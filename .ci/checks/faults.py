@@ -371,10 +371,15 @@ def expect_equal_replicas(nodes, shards=SHARDS):
             node.launch()
 
 
-@functools.partial(check, prefix=WHERE_ALLOWED)
-def three_nodes_keep_their_word():
+def draw_seed():
     seed = int(os.environ.get("KELBRANT_TEST_SEED") or random.randrange(2**32))
     print(f"note: repeat these faults with KELBRANT_TEST_SEED={seed}", flush=True)
+    return seed
+
+
+@functools.partial(check, prefix=WHERE_ALLOWED)
+def three_nodes_keep_their_word():
+    seed = draw_seed()
     chance = random.Random(seed)
     hosts = [Host(id) for id in range(3)] if "NODES_ARE_HOSTS" in os.environ else None
     with Cluster(3, ports=hosts) as cluster:
@@ -702,6 +707,43 @@ def a_lone_node_keeps_a_store_that_may_be_its_last_copy():
 
 
 @check
+def a_node_alone_throws_nothing_away():
+    """Two of its files are damaged at once. Either it has all turns again, or both are still there,
+    with what only they may have."""
+    chance = random.Random(draw_seed())
+    for number in range(6):
+        with Node(data_dir=f"alone-{number}", **SMALL) as node:
+            turns = Turns(node.call)
+            turns.fill_tables(f"{node.data_dir}/data-1")
+            node.kill()
+            damaged = []
+            for store in chance.sample(["dod-raft", "meta", "data-1"], 2):
+                tables = sorted(glob.glob(f"{node.data_dir}/{store}/cf-*/*.[kv]log"))
+                path = chance.choice([f"{node.data_dir}/{store}/MANIFEST", *tables])
+                flip_bit(path, chance.randrange(os.path.getsize(path)))
+                damaged.append((path, read(path)))
+
+            def has_all():
+                """A node that meets damage may end, and heal at its next start."""
+                try:
+                    node.start()
+                    turns.expect_all()
+                    return True
+                except (AssertionError, IndexError, grpc.RpcError, SystemExit):
+                    time.sleep(3)
+                    return False
+                finally:
+                    node.kill()
+
+            whole = any(has_all() for _ in range(4))
+            print(f"{[path for path, _ in damaged]}: {'healed' if whole else 'kept'}")
+            if not whole:
+                left = {read(file) for file in glob.glob(f"{node.data_dir}/**", recursive=True)
+                        if os.path.isfile(file)}
+                expect([path for path, content in damaged if content not in left], [])
+
+
+@check
 def a_bad_block_of_a_leader_costs_a_cluster_nothing():
     with Cluster(3, "--owner-shards", "1", **SMALL) as cluster:
         turns = Turns(cluster.call)
@@ -732,6 +774,32 @@ def a_bad_block_of_a_log_costs_a_cluster_nothing():
         lagging.start()
         expect_end(leader)
         turns.add()
+        turns.expect_all()
+        expect_equal_replicas(cluster.nodes, shards=(1,))
+
+
+@check
+def a_member_takes_everything_from_the_others():
+    """Whatever of its own is damaged, also if no store of it tells that it has others."""
+    with Cluster(3, "--owner-shards", "1", **SMALL) as cluster:
+        turns = Turns(cluster.call)
+        turns.fill_tables("node-0/data-1")
+        chance = random.Random(draw_seed())
+        for node in cluster.nodes:
+            stores = chance.sample(["dod-raft", "meta", "data-1"], 2)
+            for damaged in stores, ["dod-raft", "meta", "data-1"]:
+                print(f"{node.data_dir} goes on without {damaged}")
+                turns.add()
+                node.kill()
+                for store in damaged:
+                    damage(f"{node.data_dir}/{store}/MANIFEST")
+                node.launch()
+                if "dod-raft" in damaged:
+                    expect(node.process.wait(60), 1)  # the next start makes it anew
+                    node.launch()
+                node.wait()
+                turns.add()
+                eventually(lambda: not glob.glob(f"{node.data_dir}/data-1.damaged"), PATIENCE)
         turns.expect_all()
         expect_equal_replicas(cluster.nodes, shards=(1,))
 

@@ -21,6 +21,7 @@
 #include "meta/meta_applier.h"
 #include "meta/meta_group.h"
 #include "node/group_store.h"
+#include "node/known_members.h"
 #include "raft/net/shard_host.h"
 
 namespace kelbrant::node {
@@ -104,7 +105,8 @@ Outcome<std::vector<raft::NodeId>> meta_voters(const ClusterConfig& cluster) {
 
 // The stored routing, or a first one. The flags only size a new cluster: once slots have owners,
 // those are the shards.
-Result<pb::RoutingTable> first_routing(const storage::Store& meta, const ClusterConfig& cluster) {
+Result<pb::RoutingTable> first_routing(const storage::Store& meta, const ClusterConfig& cluster,
+                                       const KnownMembers& members) {
   rivize::Txn txn = meta.begin();
   if (auto stored = TRY(meta::build_routing_table(txn, meta))) return std::move(*stored);
   std::set<uint32_t> shards;
@@ -119,6 +121,11 @@ Result<pb::RoutingTable> first_routing(const storage::Store& meta, const Cluster
   for (const Peer& peer : cluster.peers) {
     nodes.push_back({.node_id = peer.id, .addr = peer.address, .status = pb::NodeStatus::kUp});
   }
+  // The flags may be older than the cluster, and the store is lost.
+  for (const Peer& peer : members.of(meta::kMetaShard)) {
+    if (std::ranges::find(nodes, peer.id, &pb::NodeInfo::node_id) != nodes.end()) continue;
+    nodes.push_back({.node_id = peer.id, .addr = peer.address, .status = pb::NodeStatus::kUp});
+  }
   return meta::seed_multishard_routing_table(std::move(nodes),
                                              std::vector(shards.begin(), shards.end()));
 }
@@ -129,6 +136,13 @@ void follow_log(const raft::RaftNode& group) {
   while (status.applied() < status.committed() && !status.has_stopped()) {
     std::this_thread::sleep_for(std::chrono::milliseconds(1));
   }
+}
+
+// The voters of a group of which neither log nor state is left, or of a new one.
+std::vector<raft::NodeId> known_or(const std::vector<raft::NodeId>& voters,
+                                   const KnownMembers& members, raft::GroupId group) {
+  std::vector<raft::NodeId> known = members.ids_of(group);
+  return known.empty() ? voters : known;
 }
 
 // A group of its own for each owner shard, with an engine on it.
@@ -143,11 +157,12 @@ struct ShardOpener {
 
   Outcome<std::shared_ptr<exec::Engine>> try_to_open(uint32_t shard, const std::string& dir) const {
     const std::shared_ptr<storage::Store> store =
-        TRY(open_group_store(host, shard, dir, store_options));
+        TRY(open_group_store(host, members, shard, dir, store_options));
     const auto machine = std::make_shared<graph::StateMachine>();
     auto applier = TRY(in_context(opening(dir), exec::DataApplier::create(store, shard, machine)));
     const auto group = TRY(
-        in_context(opening_group(data_dir), host.create_group(shard, std::move(applier), voters)));
+        in_context(opening_group(data_dir),
+                   host.create_group(shard, std::move(applier), known_or(voters, members, shard))));
 
     const auto engine = std::make_shared<exec::Engine>(
         exec::EngineShard{shard, store, machine, group}, exec::EngineCollaborators{router});
@@ -157,6 +172,7 @@ struct ShardOpener {
   }
 
   raft::ShardHost& host;
+  const KnownMembers& members;
   const std::string& data_dir;
   const storage::StoreOptions& store_options;
   const std::vector<raft::NodeId>& voters;  // of a new group
@@ -186,7 +202,12 @@ Outcome<> open(Node& node) {
   for (const auto& [id, address] : addresses) voters.push_back(id);
   TRY(make_private_dir(dir, "dod-raft"));
   const bool is_new = TRY(check_owner(dir, *cluster.node_id));
-  TRY(set_aside_damaged_logs(raft_dir(dir)));
+  const auto members = std::make_shared<KnownMembers>(dir);
+  TRY(set_aside_damaged_logs(raft_dir(dir), *members));
+  const auto remember = [members](raft::GroupId group, const raft::ConfState& conf,
+                                  const raft::PeerDirectory& known) {
+    return members->remember(group, conf, known);
+  };
   const std::shared_ptr<raft::ShardHost> host =
       TRY(in_context(opening_group(dir), raft::ShardHost::new_unserved(
                                              {.node = *cluster.node_id,
@@ -194,24 +215,27 @@ Outcome<> open(Node& node) {
                                               .has_promised = !is_new,
                                               .peers = std::move(addresses),
                                               .tls = node.tls,
+                                              .remember_members = remember,
                                               .gated_plaintext = cluster.has_gated_plaintext()})));
 
   TRY(make_private_dir(dir, "meta"));
-  const std::shared_ptr<storage::Store> meta = TRY(open_group_store(
-      *host, meta::kMetaShard, dir + "/meta", {.stores_on_node = cluster.owner_shard_count() + 1}));
+  const std::shared_ptr<storage::Store> meta =
+      TRY(open_group_store(*host, *members, meta::kMetaShard, dir + "/meta",
+                           {.stores_on_node = cluster.owner_shard_count() + 1}));
   const auto routing = std::make_shared<meta::RoutingCache>(
-      TRY(in_context(opening(dir + "/meta"), first_routing(*meta, cluster))));
+      TRY(in_context(opening(dir + "/meta"), first_routing(*meta, cluster, *members))));
   const auto group = TRY(in_context(
       opening_group(dir),
       host->create_group(meta::kMetaShard, std::make_unique<meta::MetaApplier>(meta, routing),
-                         TRY(meta_voters(cluster)))));
+                         known_or(TRY(meta_voters(cluster)), *members, meta::kMetaShard))));
   follow_log(*group);
 
   // If the store had lost its end, or all of it, the group knows other shards by now.
   const std::vector<pb::ShardInfo> shards = routing->current()->table().shards;
   const storage::StoreOptions options{.stores_on_node = static_cast<uint32_t>(shards.size()) + 1};
-  const ShardOpener opener{*host, dir, options, voters,
-                           std::make_shared<cluster::RoutingCacheRouter>(routing)};
+  const ShardOpener opener{*host,  *members,
+                           dir,    options,
+                           voters, std::make_shared<cluster::RoutingCacheRouter>(routing)};
   for (const pb::ShardInfo& shard : shards) {
     node.shards.push_back(TRY(opener.open(shard.shard_id)));
   }

@@ -5,6 +5,7 @@
 //   meta       the state that all nodes agree on
 //   data-1...  the shards
 //   node-id    whose directory this is
+//   members    who has copies of these (known_members.h)
 
 #pragma once
 

@@ -85,11 +85,30 @@ Outcome<> set_aside(const std::string& dir) {
   return in_context("set aside " + dir, FileSystem::real().sync_dir(parent_dir(dir)));
 }
 
+Outcome<> check_nothing_is_set_aside(const std::string& raft_dir) {
+  const std::string old = old_store(raft_dir);
+  if (std::filesystem::exists(old)) {
+    return fail(raft::Failure{fmt::format(
+        "{} is damaged, and {} still has what was damaged before: look at the disk, then delete it",
+        raft_dir, old)});
+  }
+  const auto names =
+      TRY(in_context("set aside " + raft_dir, FileSystem::real().list(parent_dir(raft_dir))));
+  for (const std::string& name : names) {
+    if (!name.ends_with(kDamaged)) continue;
+    return fail(raft::Failure{
+        fmt::format("{} is damaged, and {} was not made anew from it yet: keep both, and restore a "
+                    "backup or replace this node",
+                    raft_dir, name.substr(0, name.size() - kDamaged.size()))});
+  }
+  return {};
+}
+
 }  // namespace
 
 std::string raft_dir(const std::string& data_dir) { return data_dir + "/dod-raft"; }
 
-Outcome<> set_aside_damaged_logs(const std::string& raft_dir) {
+Outcome<> set_aside_damaged_logs(const std::string& raft_dir, const KnownMembers& members) {
   if (!storage::is_damaged(raft_dir)) return {};
   const std::string context = "set aside " + raft_dir;
   // If another process still has it open, this one learns so when it tries to open it.
@@ -98,18 +117,10 @@ Outcome<> set_aside_damaged_logs(const std::string& raft_dir) {
   if (!TRY(in_context(context, lock->try_lock(File::Lock::kExclusive)))) return {};
 
   const std::string old = old_store(raft_dir);
-  if (std::filesystem::exists(old)) {
-    return fail(raft::Failure{fmt::format(
-        "{} is damaged, and {} still has what was damaged before: look at the disk, then delete it",
-        raft_dir, old)});
-  }
-  const auto names = TRY(in_context(context, FileSystem::real().list(parent_dir(raft_dir))));
-  for (const std::string& name : names) {
-    if (!name.ends_with(kDamaged)) continue;
-    return fail(raft::Failure{
-        fmt::format("{} is damaged, and {} was not made anew from it yet: keep both, and restore a "
-                    "backup or replace this node",
-                    raft_dir, name.substr(0, name.size() - kDamaged.size()))});
+  if (!members.has_others()) {
+    TRY(check_nothing_is_set_aside(raft_dir));
+  } else if (const std::error_code failure = discard(old)) {
+    return fail(raft::Failure{fmt::format("remove {}: {}", old, failure.message())});
   }
   log_line("{} is damaged and is made anew; {} keeps what was there until you delete it", raft_dir,
            old);
@@ -117,21 +128,22 @@ Outcome<> set_aside_damaged_logs(const std::string& raft_dir) {
 }
 
 Outcome<std::shared_ptr<storage::Store>> open_group_store(const raft::ShardHost& host,
+                                                          const KnownMembers& members,
                                                           raft::GroupId group,
                                                           const std::string& dir,
                                                           const storage::StoreOptions& options) {
   const std::string opening = "opening the store: " + dir;
   // The log may have lost its end since the last start.
   if (const auto refill = read_refill(dir); refill && std::filesystem::exists(old_store(dir))) {
-    const auto restores = host.check_restores(group, refill);
+    const auto restores = host.check_restores(group, refill, members.ids_of(group));
     if (!restores || !*restores) TRY(write_refill(dir, std::nullopt));
   }
 
   auto store = storage::Store::open(dir, options);
   if (!storage::is_damaged(dir)) return in_context(opening, std::move(store));
 
-  const auto restores =
-      host.check_restores(group, store ? marker_of(**store, group) : std::nullopt);
+  const auto restores = host.check_restores(group, store ? marker_of(**store, group) : std::nullopt,
+                                            members.ids_of(group));
   if (!restores) {
     log_line("{} is damaged and cannot be made anew ({}). Calls that need what is lost will fail",
              dir, restores.error().message());

@@ -25,6 +25,7 @@
 #include <memory>
 #include <string>
 
+#include "node/known_members.h"
 #include "raft/error.h"
 #include "raft/net/shard_host.h"
 #include "raft/types.h"
@@ -34,16 +35,16 @@ namespace kelbrant::node {
 
 std::string raft_dir(const std::string& data_dir);
 
-// To be called before the logs are opened. Fails if earlier damaged ones are still there, or a
-// store that was not filled from these yet: a node alone would take the part that it has for the
-// whole.
-raft::Outcome<> set_aside_damaged_logs(const std::string& raft_dir);
+// To be called before the logs are opened. A node alone fails if earlier damaged ones are still
+// there, or a store that was not filled from these yet: it would take the part that it has for the
+// whole. Others are sent what they lack, whatever is damaged.
+raft::Outcome<> set_aside_damaged_logs(const std::string& raft_dir, const KnownMembers& members);
 
 // To be called before the group is created. A store that nothing could fill again is opened as it
 // is.
 raft::Outcome<std::shared_ptr<storage::Store>> open_group_store(
-    const raft::ShardHost& host, raft::GroupId group, const std::string& dir,
-    const storage::StoreOptions& options);
+    const raft::ShardHost& host, const KnownMembers& members, raft::GroupId group,
+    const std::string& dir, const storage::StoreOptions& options);
 
 // Removes what `open_group_store` has set aside, or keeps it for the operator. To be called once
 // the group has caught up, with the last entry that it has applied.

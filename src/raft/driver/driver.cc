@@ -32,6 +32,7 @@ Result<std::unique_ptr<RaftDriver>> RaftDriver::create(GroupParts parts,
   TRY(in_context("config invalid", parts.config.validate()));
   auto storage = TRY(DodStorage::open(parts.store, parts.group));
   parts.config.applied = TRY(recover(parts, *storage));
+  if (parts.remember_members) TRY(parts.remember_members(storage->conf_state()));
   core::RawNode node = TRY(core::RawNode::create(parts.config, *storage));
   std::unique_ptr<RaftDriver> driver(
       new RaftDriver(std::move(parts), std::move(status), std::move(storage), std::move(node)));
@@ -45,6 +46,7 @@ RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
       max_message_bytes_(parts.max_message_bytes),
       status_(std::move(status)),
       snapshots_(std::move(parts.snapshots)),
+      remember_members_(std::move(parts.remember_members)),
       sink_(std::move(parts.sink)),
       fetcher_(std::move(parts.fetcher)),
       mailbox_(std::move(parts.mailbox)),
@@ -233,6 +235,7 @@ Result<> RaftDriver::put_in_force(ApplyPipeline::DueChange change) {
       member_.log(": FATAL conf-state persist: {}", stored.error().message());
       return fail(stored.error());
     }
+    if (remember_members_) TRY(remember_members_(*conf));
   }
   apply_thread_.send(cmd::Advance{{*conf, index, change.entry.term}});
   status_->publish(status());

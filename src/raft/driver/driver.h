@@ -8,6 +8,7 @@
 
 #include <chrono>
 #include <cstdint>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -92,6 +93,7 @@ class RaftDriver {
   const uint64_t max_message_bytes_;
   const std::shared_ptr<SharedStatus> status_;
   const std::shared_ptr<SnapshotStore> snapshots_;
+  const std::function<Outcome<>(const ConfState&)> remember_members_;
   const std::shared_ptr<MessageSink> sink_;
   const std::shared_ptr<SnapshotFetcher> fetcher_;
   Mailbox mailbox_;

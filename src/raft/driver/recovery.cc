@@ -109,10 +109,12 @@ Result<Index> recover(const GroupParts& parts, DodStorage& storage) {
   return marker.index;
 }
 
-Result<std::optional<LogId>> check_restores(DodStorage& log, SnapshotStore& images, GroupId group,
-                                            NodeId node, std::optional<LogId> marker) {
+Result<std::optional<LogId>> check_restores(DodStorage& log, SnapshotStore& images,
+                                            const KnownGroup& known, std::optional<LogId> marker) {
   const ConfState& conf = log.conf_state();
-  if (!conf.voters.empty() && !conf.is_only_voter(node)) return LogId{};
+  const bool has_others =
+      conf.voters.empty() ? known.voters.size() > 1 : !conf.is_only_voter(known.node);
+  if (has_others) return LogId{};
 
   const Index first = TRY(log.first_index());
   const Index last = TRY(log.last_index());
@@ -124,7 +126,7 @@ Result<std::optional<LogId>> check_restores(DodStorage& log, SnapshotStore& imag
   }
   if (first > 1) {
     if (!log.stored_snapshot()) return fail(Error::raft("its log has no image"));
-    TRY(sound_image(images, group, *log.stored_snapshot()));
+    TRY(sound_image(images, known.group, *log.stored_snapshot()));
   }
   for (Index next = first; next <= last;) {
     next += TRY(log.entries(next, last + 1, kReadBytes)).size();

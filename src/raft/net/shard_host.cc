@@ -51,6 +51,7 @@ ShardHost::ShardHost(const HostOptions& options, std::shared_ptr<RaftStore> stor
                      std::shared_ptr<SnapshotStore> snapshots)
     : node_(options.node),
       signs_every_write_(options.gated_plaintext),
+      remember_members_(options.remember_members),
       store_(std::move(store)),
       snapshots_(std::move(snapshots)),
       peers_(std::make_shared<PeerDirectory>(options.peers)),
@@ -85,6 +86,12 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
   if (!groups_->reserve(group, inbox)) {
     return fail(Error::rejected(fmt::format("group {} is already hosted", group)));
   }
+  std::function<Outcome<>(const ConfState&)> remember;
+  if (remember_members_) {
+    remember = [write = remember_members_, group, peers = peers_](const ConfState& conf) {
+      return write(group, conf, *peers);
+    };
+  }
   auto node = RaftNode::spawn(
       {.node = node_,
        .group = group,
@@ -93,6 +100,7 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
        .snapshots = snapshots_,
        .applier = std::move(applier),
        .mailbox = std::move(mailbox),
+       .remember_members = std::move(remember),
        .sink = std::make_shared<GrpcMessageSink>(node_, group, inbox, peers_, channels_),
        .fetcher = std::make_shared<GrpcSnapshotFetcher>(peers_, channels_, snapshots_)});
   if (!node) {
@@ -108,10 +116,10 @@ Result<std::shared_ptr<RaftNode>> ShardHost::create_group(GroupId group,
   return node;
 }
 
-Result<std::optional<LogId>> ShardHost::check_restores(GroupId group,
-                                                       std::optional<LogId> marker) const {
+Result<std::optional<LogId>> ShardHost::check_restores(GroupId group, std::optional<LogId> marker,
+                                                       std::vector<NodeId> voters) const {
   const auto storage = TRY(DodStorage::open(store_, group));
-  return raft::check_restores(*storage, *snapshots_, group, node_, marker);
+  return raft::check_restores(*storage, *snapshots_, {group, node_, std::move(voters)}, marker);
 }
 
 void ShardHost::take_batches(GroupId group, Admission admission) const {

@@ -11,6 +11,7 @@
 #pragma once
 
 #include <chrono>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <string>
@@ -38,6 +39,10 @@ struct HostOptions {
   PeerDirectory::Addresses peers = {};  // may list the node itself
   std::shared_ptr<const NodeTls> tls = nullptr;
 
+  // Called when a group starts, and when its members change (`GroupParts::remember_members`).
+  std::function<Outcome<>(GroupId, const ConfState&, const PeerDirectory&)> remember_members =
+      nullptr;
+
   // The node has an access gate but no TLS. Then every write between nodes is signed, as any client
   // could otherwise pass for a node and write past the gate.
   bool gated_plaintext = false;
@@ -57,8 +62,9 @@ class ShardHost final : public GroupLeadership {
                                                  std::vector<NodeId> voters);
 
   // Before a group is created: whether a state machine that starts empty gets back what is lost
-  // (driver/recovery.h).
-  Result<std::optional<LogId>> check_restores(GroupId group, std::optional<LogId> marker) const;
+  // (driver/recovery.h). The voters are those that were known apart from the log.
+  Result<std::optional<LogId>> check_restores(GroupId group, std::optional<LogId> marker,
+                                              std::vector<NodeId> voters) const;
 
   // From now on the data group, which exists, takes batches through `propose` and from other nodes.
   void take_batches(GroupId group, Admission admission) const;
@@ -110,6 +116,7 @@ class ShardHost final : public GroupLeadership {
 
   const NodeId node_;
   const bool signs_every_write_;
+  const std::function<Outcome<>(GroupId, const ConfState&, const PeerDirectory&)> remember_members_;
   const std::shared_ptr<RaftStore> store_;
   const std::shared_ptr<SnapshotStore> snapshots_;
   const std::shared_ptr<PeerDirectory> peers_;

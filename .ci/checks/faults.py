@@ -779,6 +779,19 @@ def a_bad_block_of_a_log_costs_a_cluster_nothing():
 
 
 @check
+def a_node_knows_whether_it_is_alone():
+    def members():
+        return [line.count("=") for line in read("node-0/members").decode().splitlines()]
+
+    with Cluster(1, "--owner-shards", "1") as cluster:
+        eventually(lambda: members() == [1, 1])
+        cluster.join()
+        eventually(lambda: members() == [2, 2], PATIENCE)
+        cluster.call("LeaveCluster", repeatable=True, node_id=1)
+        eventually(lambda: members() == [1, 1], PATIENCE)
+
+
+@check
 def a_member_takes_everything_from_the_others():
     """Whatever of its own is damaged, also if no store of it tells that it has others."""
     with Cluster(3, "--owner-shards", "1", **SMALL) as cluster:

@@ -620,6 +620,21 @@ def a_lone_node_makes_a_damaged_store_anew():
 
 
 @check
+def a_bare_node_goes_on_without_its_damaged_log():
+    """Once the operator has moved that aside, as docs/operations.md tells."""
+    with Node("--minimal") as node:
+        turns = Turns(node.call)
+        turns.add(3)
+        node.kill()
+        damage("data/raft/MANIFEST")
+        expect(node.launch().process.wait(60), 1)
+        os.rename("data/raft", "raft-aside")
+        node.start()
+        turns.add()
+        turns.expect_all()
+
+
+@check
 def a_first_start_that_was_cut_short_is_no_loss():
     files = "node-id", "dod-raft/MANIFEST", "meta/MANIFEST", "data-1/MANIFEST"
     for number, file in enumerate(files):

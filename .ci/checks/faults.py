@@ -794,6 +794,17 @@ def a_bad_block_of_a_log_costs_a_cluster_nothing():
 
 
 @check
+def a_second_cluster_at_the_address_of_a_member_says_so():
+    with Cluster(2, "--owner-shards", "1") as cluster:
+        lost = cluster.nodes[0]
+        lost.kill()
+        shutil.rmtree(lost.data_dir)
+        lost.flags = ()  # as before the other had joined
+        lost.start()
+        eventually(lambda: "start it with all members in --peers" in lost.output())
+
+
+@check
 def a_node_knows_whether_it_is_alone():
     def members():
         return [line.count("=") for line in read("node-0/members").decode().splitlines()]

@@ -4,6 +4,7 @@
 
 #include <fmt/core.h>
 
+#include "base/log.h"
 #include "raft/codec.h"
 #include "raft/config.h"
 #include "raft/leadership.h"
@@ -83,6 +84,12 @@ edge::Result<> RaftTransportService::admit(const edge::Call& call) const {
   }
   // Otherwise any client of a node without peers could bypass the access gate.
   if (!parts_.peers->has_other_than(parts_.self)) {
+    if (!called_as_member_.exchange(true)) {
+      log_line(
+          "kelbrant: another node takes this one for a member of its cluster, but it has no peers. "
+          "If its disk was lost or is not mounted, stop it, and start it with all members in "
+          "--peers: what it confirms now, the others never get");
+    }
     return fail(edge::permission_denied("this node has no peers"));
   }
   return {};

@@ -7,6 +7,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -80,6 +81,7 @@ class RaftTransportService : public std::enable_shared_from_this<RaftTransportSe
                                 const edge::Writer<pb::RaftSnapshotChunk>& chunks) const;
 
   const TransportParts parts_;
+  mutable std::atomic<bool> called_as_member_ = false;  // although it has no peers
 };
 
 }  // namespace kelbrant::raft

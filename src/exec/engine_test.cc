@@ -501,7 +501,7 @@ TEST(EngineInAGroup, AWriteAsksNobodyAsLongAsAMajorityAnswersHeartbeats) {
   EXPECT_LT(heartbeats, kWrites);
 }
 
-TEST(EngineInAGroup, NoTwoNamesGetOneIdWhereverTheyComeFrom) {
+TEST(EngineInAGroup, NoTwoLabelsOrTypesGetOneIdWhereverTheyComeFrom) {
   constexpr int kNames = 50;
   TestGroup group;
   group.start_all(with_graph());
@@ -533,14 +533,16 @@ TEST(EngineInAGroup, NoTwoNamesGetOneIdWhereverTheyComeFrom) {
       must(apply_in_term(group[0].node(), {&batch, 1}, engine->status().term()).front());
     }
   }
-  std::set<uint16_t> ids;
+  std::set<uint16_t> labels, etypes;
   for (int i = 0; i < kNames; ++i) {
-    ids.insert(names.label_id(fmt::format("N{}", i)));
-    ids.insert(names.etype_id(fmt::format("N{}", i)));
-    ids.insert(names.etype_id(fmt::format("M{}", i)));
+    labels.insert(names.label_id(fmt::format("N{}", i)));
+    etypes.insert(names.etype_id(fmt::format("N{}", i)));
+    etypes.insert(names.etype_id(fmt::format("M{}", i)));
   }
-  EXPECT_EQ(ids.size(), 3 * kNames);
-  EXPECT_FALSE(ids.contains(storage::SchemaRegistry::kUnknown));
+  EXPECT_EQ(labels.size(), kNames);
+  EXPECT_EQ(etypes.size(), 2 * kNames);
+  EXPECT_FALSE(labels.contains(storage::SchemaRegistry::kUnknown));
+  EXPECT_FALSE(etypes.contains(storage::SchemaRegistry::kUnknown));
 }
 
 TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedAlone) {

@@ -37,13 +37,13 @@ Interned intern(pb::SchemaMap& names, Ids& ids, Builtins builtins, std::string_v
   return {id, true};
 }
 
-Result<> add(Ids& ids, const Ids& of_other_kind, Builtins builtins, const Ids& added) {
+Result<> add(Ids& ids, Builtins builtins, const Ids& added) {
   for (const auto& [name, id] : added) {
     const auto has_id = [id](const Ids::value_type& pair) { return pair.second == id; };
     const std::optional<uint32_t> known = id_of(ids, builtins, name);
     if (known == id) continue;
     if (known || id < kFirstCustomId || id >= storage::SchemaRegistry::kUnknown ||
-        std::ranges::any_of(ids, has_id) || std::ranges::any_of(of_other_kind, has_id)) {
+        std::ranges::any_of(ids, has_id)) {
       return fail(invalid_batch("schema assignment conflicts with the stored map"));
     }
     ids.emplace(name, id);
@@ -62,8 +62,8 @@ Interned intern_etype(pb::SchemaMap& names, std::string_view name) {
 }
 
 Result<> add_names(pb::SchemaMap& names, const pb::SchemaMap& added) {
-  TRY(add(names.labels, names.etypes, kBuiltinLabels, added.labels));
-  return add(names.etypes, names.labels, kBuiltinEtypes, added.etypes);
+  TRY(add(names.labels, kBuiltinLabels, added.labels));
+  return add(names.etypes, kBuiltinEtypes, added.etypes);
 }
 
 uint64_t room_of(const pb::SchemaMap& names) {

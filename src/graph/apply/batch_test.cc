@@ -78,7 +78,7 @@ TEST_F(BatchTest, ANameKeepsItsIdAndAnIdItsName) {
   const ShardRows rows = rows_beside_marker();
   const pb::EffectsBatch contradictions[] = {
       {.interned = {{"Topic", 8}}},
-      {.interned = {{"Other", 7}}},
+      {.interned = {{"Other", 6}}},
       {.interned = {{"Entity", 8}}},
       {.interned = {{"Other", 1}}},
       {.interned = {{"A", 8}, {"B", 8}}},
@@ -94,6 +94,10 @@ TEST_F(BatchTest, ANameKeepsItsIdAndAnIdItsName) {
   EXPECT_EQ(rows_beside_marker(), rows);
   EXPECT_EQ(store->names().label_id("Topic"), 6);
   EXPECT_EQ(store->names().label_id("Fine"), storage::SchemaRegistry::kUnknown);
+  // Labels and edge types are told apart, so these may share an id.
+  ASSERT_OK(log.apply({.interned = {{"Other", 7}}}));
+  EXPECT_EQ(store->names().label_name(7), "Other");
+  EXPECT_EQ(store->names().etype_name(7), "KNOWS");
 }
 
 class Preflight : public ApplyTest {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <optional>
 #include <stop_token>
+#include <string_view>
 #include <vector>
 
 #include "graph/error.h"
@@ -17,6 +18,10 @@ namespace kelbrant::graph {
 constexpr Cf adjacency_family(storage::Role role) {
   return role == storage::Role::kSource ? Cf::kGOut : Cf::kGIn;
 }
+
+// What is wrong with an edge that has no manifest among its incidence rows.
+inline constexpr std::string_view kNoManifest =
+    "edge incidence index is missing; deterministic backfill required";
 
 // Whether the edge is the shard's own, and not a copy that another has sent it.
 Result<bool> owns_edge(const ShardView& at, const Uuid16& edge);
@@ -31,9 +36,10 @@ struct Neighbor {
 
 // The edges that leave or reach the node, of one type or of all, whatever their tags and times.
 // They are ordered by type, then by the other node, then by edge. Only those count whose records
-// agree with the rows. This shard holds only the outgoing side of an edge to another shard. A node
-// may have very many edges, so the expansion fails early if `caller` asks to stop, as when a client
-// has disconnected.
+// and incidence rows agree; an edge without a manifest, or with a row that cannot be read, is an
+// error. This shard holds only the outgoing side of an edge to another shard. A node may have very
+// many edges, so the expansion fails early if `caller` asks to stop, as when a client has
+// disconnected.
 Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
                                          std::optional<uint16_t> etype = {},
                                          const std::stop_token& caller = {});

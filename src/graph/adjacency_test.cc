@@ -11,6 +11,7 @@ namespace kelbrant::graph {
 namespace {
 
 using storage::EdgeEnds;
+using storage::EdgeState;
 using storage::Role;
 using storage::RoleSet;
 using testing::ElementsAre;
@@ -31,6 +32,8 @@ TEST_F(Adjacency, AnEdgeBetweenShardsIsSeenOnlyFromTheSideHeldHere) {
   pb::EdgeRecord outgoing = edge_record(edge, ends);
   outgoing.dst_shard = kShard + 1;
   put_edge(outgoing, RoleSet::kSource);
+  // A stray row does not make the missing side of the edge appear.
+  store.put(Cf::kGIn, keys::adjacency_key(kShard, Role::kTarget, ends, edge));
   EXPECT_THAT(must(expand(Role::kSource, a)), ElementsAre(Neighbor{b, edge, 1}));
   EXPECT_THAT(must(expand(Role::kTarget, b)), IsEmpty());
 
@@ -41,66 +44,112 @@ TEST_F(Adjacency, AnEdgeBetweenShardsIsSeenOnlyFromTheSideHeldHere) {
   EXPECT_THAT(must(expand(Role::kSource, b)), IsEmpty());
 }
 
-TEST_F(Adjacency, AnEdgeCountsOnlyIfItsRecordAgrees) {
+TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
   put_edge(edge_record(edge, ends));
   const auto record_with = [&](auto change) {
     pb::EdgeRecord record = edge_record(edge, ends);
     change(record);
     return wire::encode(record);
   };
+  const auto manifest_of = [](RoleSet roles, EdgeEnds other) {
+    return keys::edge_incidence_value({roles, other}).to_bytes();
+  };
+  const auto history_of = [](EdgeState state, RoleSet roles, EdgeEnds other) {
+    return keys::edge_history_value({state, roles, other}).to_bytes();
+  };
 
-  const Key key = keys::edge_key(kShard, edge);
-  const Bytes sound = store.get(Cf::kGEdge, key).value();
   for (const Role role : storage::kRoles) {
+    using Place = std::pair<Cf, Key>;
     const Uuid16& node = ends.endpoint(role);
+    constexpr Cf kIncidence = Cf::kGEdgeIncidence;
+    const Place record{Cf::kGEdge, keys::edge_key(kShard, edge)};
+    const Place manifest{kIncidence, keys::edge_incidence_key(kShard, edge)};
+    const Place history{kIncidence, keys::edge_history_key(kShard, edge)};
+    const Place derived{kIncidence, keys::derived_incidence_key(kShard, edge, role, ends)};
+    const Place endpoint{kIncidence, keys::endpoint_incidence_key(kShard, node, role, edge)};
+    const Place witness{kIncidence, keys::edge_endpoint_incidence_key(kShard, edge, role, node)};
+    const RoleSet other_side = role == Role::kSource ? RoleSet::kTarget : RoleSet::kSource;
+
     const struct {
-      std::optional<Bytes> record;
+      Place place;
+      std::optional<Bytes> value;
       std::string_view error = kNoError;
     } cases[] = {
-        {std::nullopt},
-        {record_with([](auto& r) { r.etype = 2; })},
-        {record_with([](auto& r) { r.src = r.dst; })},
-        {record_with([](auto& r) { r.dst = r.src; })},
-        {record_with([](auto& r) { r.fact.resize(kMaxRecordSize); }),
+        {record, std::nullopt},
+        {record, record_with([](auto& r) { r.etype = 2; })},
+        {record, record_with([](auto& r) { r.src = r.dst; })},
+        {record, record_with([](auto& r) { r.dst = r.src; })},
+        {record, record_with([](auto& r) { r.fact.resize(kMaxRecordSize); }),
          "malformed data: stored edge exceeds maximum encoded size"},
-        {record_with([](auto& r) { r.edge_uuid.pop_back(); }),
+        {record, record_with([](auto& r) { r.edge_uuid.pop_back(); }),
          "malformed data: stored edge uuid is not 16 bytes"},
-        {record_with([](auto& r) { r.src.pop_back(); }),
+        {record, record_with([](auto& r) { r.src.pop_back(); }),
          "malformed data: stored src uuid is not 16 bytes"},
-        {record_with([](auto& r) { r.dst.pop_back(); }),
+        {record, record_with([](auto& r) { r.dst.pop_back(); }),
          "malformed data: stored dst uuid is not 16 bytes"},
-        {record_with([](auto& r) { r.etype = 65537; }),
+        {record, record_with([](auto& r) { r.etype = 65537; }),
          "malformed data: stored edge type exceeds u16"},
-        {record_with([](auto& r) { r.edge_uuid = r.src; }),
+        {record, record_with([](auto& r) { r.edge_uuid = r.src; }),
          "malformed data: g_edge key/record mismatch"},
+        {record, record_with([](auto& r) { r.dst_shard = kShard + 1; }),
+         "malformed data: edge/incidence local ownership mismatch"},
+        {manifest, std::nullopt,
+         "graph storage layout requires upgrade: edge incidence index is missing; deterministic "
+         "backfill required"},
+        {manifest, "x", "malformed data: edge incidence value"},
+        {manifest, manifest_of(RoleSet::kBoth, {a, 2, b})},
+        {manifest, manifest_of(other_side, ends)},
+        {history, std::nullopt},
+        {history, "x", "malformed data: edge history value"},
+        {history, history_of(EdgeState::kTombstoned, RoleSet::kBoth, ends)},
+        {history, history_of(EdgeState::kActive, RoleSet::kSource, ends)},
+        {history, history_of(EdgeState::kActive, RoleSet::kBoth, {a, 1, a})},
+        {derived, std::nullopt},
+        {derived, "x"},
+        {endpoint, std::nullopt},
+        {endpoint, "x"},
+        {witness, std::nullopt},
+        {witness, "x"},
     };
     for (const auto& damage : cases) {
       SCOPED_TRACE(testing::Message() << "role " << int(role) << ", case " << &damage - cases);
-      damage.record ? store.put(Cf::kGEdge, key, *damage.record) : store.remove(Cf::kGEdge, key);
+      const auto& [family, key] = damage.place;
+      const Bytes sound = store.get(family, key).value();
+      damage.value ? store.put(family, key, *damage.value) : store.remove(family, key);
 
       const auto neighbors = expand(role, node);
       EXPECT_EQ(error_text(neighbors), damage.error);
       EXPECT_TRUE(!neighbors || neighbors->empty());
 
-      store.put(Cf::kGEdge, key, sound);
+      store.put(family, key, sound);
       ASSERT_EQ(must(expand(role, node)).size(), 1);
     }
   }
 }
 
-TEST_F(Adjacency, ARandomGraphReadsBackInOrder) {
+TEST_F(Adjacency, ARandomGraphWithMissingEndpointRowsReadsBackInOrder) {
   constexpr uint64_t kNodes = 4;
+  // Type 3 is rare, so that its few endpoint rows are far apart among the node's others.
+  const auto random_etype = [](Random& random) -> uint16_t {
+    return random.one_in(50) ? 3 : 255 + random.below(2);
+  };
   Random random(test_seed());
   std::vector<Neighbor> expected[kNodes][2];
   for (int i = 0; i < 1500; ++i) {
     const uint64_t from = random.below(kNodes), to = random.below(kNodes);
-    const EdgeEnds link{numbered_uuid(from),
-                        static_cast<uint16_t>(random.one_in(50) ? 3 : 255 + random.below(2)),
-                        numbered_uuid(to)};
+    const EdgeEnds link{numbered_uuid(from), random_etype(random), numbered_uuid(to)};
     const Uuid16 uuid = numbered_uuid(random.next());
     put_edge(edge_record(uuid, link));
-    expected[from][0].push_back({link.dst, uuid, link.etype});
-    expected[to][1].push_back({link.src, uuid, link.etype});
+    for (const Role role : storage::kRoles) {
+      const bool outbound = role == Role::kSource;
+      if (random.one_in(10)) {
+        store.remove(Cf::kGEdgeIncidence,
+                     keys::endpoint_incidence_key(kShard, link.endpoint(role), role, uuid));
+      } else {
+        expected[outbound ? from : to][int(role)].push_back(
+            {outbound ? link.dst : link.src, uuid, link.etype});
+      }
+    }
     if (i == 1000) store.reopen();
   }
 

@@ -46,7 +46,7 @@ struct RowTexts {
   std::string_view elsewhere = {};    // it is there, but for other nodes
 };
 constexpr RowTexts kManifest{
-    "edge incidence index is missing; deterministic backfill required",
+    kNoManifest,
     "edge/incidence tuple mismatch",
     "tombstoned edge retains incidence manifest",
 };

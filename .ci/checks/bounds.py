@@ -688,11 +688,7 @@ def no_script_outlives_its_caller():
 def a_search_by_words_has_a_most_of_terms():
     with Node() as node:
         quoted = '"' + "-".join(f"word{i}" for i in range(300_000)) + '"'
-        try:
-            node.client.ExecuteCypher(
-                query="CALL db.index.fulltext.queryNodes('episode_content', $text, {limit: 3})",
-                params=struct(text=quoted))
-            code = None
-        except grpc.RpcError as error:
-            code = error.code()
-        expect(code, grpc.StatusCode.INVALID_ARGUMENT)
+        node.client.ExecuteCypher(
+            query="CALL db.index.fulltext.queryNodes('episode_content', $text, {limit: 3})",
+            params=struct(text=quoted))
+        assert work_after(node) < 1

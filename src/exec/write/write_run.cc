@@ -1,6 +1,7 @@
 #include "exec/write/write_run.h"
 
 #include <algorithm>
+#include <set>
 #include <string>
 #include <utility>
 
@@ -202,14 +203,19 @@ Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
 
 Result<> WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) const {
   constexpr size_t kMostLabels = 1000;
+  const auto check_number = [&](size_t number) -> Result<> {
+    if (number <= kMostLabels) return {};
+    return fail(type_error(fmt::format(
+        "a node has at most {} labels: put what differs into properties", kMostLabels)));
+  };
+  // Before each of them gets an id for good.
+  TRY(check_number(std::set<std::string_view>(labels.begin(), labels.end()).size()));
   TRY(target_.add_names(labels, {}));
   for (const std::string_view name : labels) {
     const uint16_t label = context_.store.names().label_id(name);
     if (graph::has_label(node, label)) continue;
     node.labels.push_back(label);
-    if (node.labels.size() <= kMostLabels) continue;
-    return fail(type_error(fmt::format(
-        "a node has at most {} labels: put what differs into properties", kMostLabels)));
+    TRY(check_number(node.labels.size()));
   }
   return {};
 }

@@ -186,7 +186,8 @@ void judge_upload(ByteView bytes, const PackLimits& limits) {
   const pack::BytesFile file(bytes);
   const auto pack = pack::read_canonical_pack(file, limits);
   INVARIANT(pack, "what is installed can be read back");
-  const pack::Materializer materializer(verified->pack_cid, 1, verified->citations);
+  const storage::SchemaRegistry names;  // no shard gets the records
+  const pack::Materializer materializer(verified->pack_cid, 1, verified->citations, names);
   for (const PackItem& item : pack->records()) {
     const auto record = materializer.materialize(item.decode_record());
     INVARIANT(record, "a verified record can be installed");

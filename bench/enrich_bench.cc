@@ -24,9 +24,9 @@
 
 #include "base/testing/test.h"
 #include "enrich/scheduling/pool.h"
-#include "enrich/stages/changes.h"
 #include "enrich/stages/stages.h"
 #include "exec/engine.h"
+#include "exec/write/changes.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "graph/queues/checkpoints.h"
@@ -155,8 +155,8 @@ class Shard {
     const uint32_t id = engine_->shard();
     const Uuid16 ada = *must(graph::get_unique_entity(engine_->store(), id, "g", "ada"));
     const Uuid16 session = graph::session_uuid_from_id("g", "s0");
-    enrich::GraphChanges changes(engine_->store(), id, "g",
-                                 graph::AclTag::group_for("g").to_bytes(), 1);
+    exec::GraphChanges changes(engine_->store(), id, "g", graph::AclTag::group_for("g").to_bytes(),
+                               1);
     pb::EffectsBatch turns{.shard_id = id, .created_at_us = 1};
     for (uint64_t seq = first_seq; seq < first_seq + kTurns; ++seq) {
       graph::CanonicalEpisode turn = graph::canonicalize(
@@ -186,11 +186,11 @@ class Shard {
         fact.episodes = {episode.to_bytes()};
         const auto vectors = must(model_->embed({name, fact.fact}, {}));
         must(changes.put(std::move(fact)));
-        must(changes.put_vector(enrich::kNameVectors, entity, vectors[0]));
-        must(changes.put_vector(enrich::kFactVectors, uuid, vectors[1]));
+        must(changes.put_vector(graph::kNameVectors, entity, vectors[0]));
+        must(changes.put_vector(graph::kFactVectors, uuid, vectors[1]));
       }
     }
-    std::move(changes).take("").append_to(turns);
+    std::move(changes).append_to(turns.effects);
     must(engine_->commit(exec::CommitMode::kBackground, turns));
   }
 

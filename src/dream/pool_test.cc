@@ -84,7 +84,7 @@ class DreamJobsTest : public testing::Test {
 
 // Adds one entity for each change.
 DreamPlan adds_nodes(size_t count, size_t size = 1) {
-  return {.changes = count, .write = [size](size_t i, enrich::GraphChanges& graph) -> Result<> {
+  return {.changes = count, .write = [size](size_t i, exec::GraphChanges& graph) -> Result<> {
             TRY(graph.put(exec::entity(100 + i, std::string(size, 'x'))));
             return {};
           }};
@@ -131,7 +131,7 @@ TEST_F(DreamJobsTest, MuchIsWrittenInSeveralBatches) {
 TEST_F(DreamJobsTest, MuchIsLookedAtInSeveralHoldsOfTheGate) {
   std::set<int64_t> holds;
   DreamPool pool = this->pool([&](const DreamStep&) {
-    return DreamPlan{.changes = 2500, .write = [&](size_t, enrich::GraphChanges& graph) {
+    return DreamPlan{.changes = 2500, .write = [&](size_t, exec::GraphChanges& graph) {
                        holds.insert(graph.now_us());
                        clock.advance(std::chrono::microseconds(1));
                        return Result<>();
@@ -226,7 +226,7 @@ TEST_F(DreamJobsTest, NothingIsWrittenOnceTheGroupHasBecomeImmutable) {
 // What the shard refuses would be refused again, after the same calls of the model.
 TEST_F(DreamJobsTest, ABatchThatIsRefusedCountsAsAFailure) {
   DreamPool pool = this->pool([](const DreamStep&) {
-    return DreamPlan{.changes = 1, .write = [](size_t, enrich::GraphChanges&) {
+    return DreamPlan{.changes = 1, .write = [](size_t, exec::GraphChanges&) {
                        return fail(graph::invalid_batch("as told"));
                      }};
   });

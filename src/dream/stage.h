@@ -15,8 +15,8 @@
 #include "base/bytes.h"
 #include "dream/dreamer.h"
 #include "dream/error.h"
-#include "enrich/stages/changes.h"
 #include "exec/engine.h"
+#include "exec/write/changes.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::dream {
@@ -35,7 +35,7 @@ struct DreamPlan {
   // Written in this order, in as many batches as they need. A crash can come between any two of
   // them: then the step runs again.
   size_t changes = 0;
-  std::function<Result<>(size_t change, enrich::GraphChanges& graph)> write;
+  std::function<Result<>(size_t change, exec::GraphChanges& graph)> write;
 
   // For the next step. Without it the job is done.
   std::optional<Bytes> checkpoint;

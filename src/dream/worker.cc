@@ -247,7 +247,7 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
       end = written;
       // The models may have taken long: by now the group may have become immutable.
       if (group_id && TRY(with_.policies->find(*group_id)).is_immutable) end = plan.changes;
-      enrich::GraphChanges graph(with_.engine->store(), with_.engine->shard(), group, tag, now_us);
+      exec::GraphChanges graph(with_.engine->store(), with_.engine->shard(), group, tag, now_us);
       const auto is_full = [&] {
         return graph.size() >= kBatchBytes || end - written >= kBatchChanges;
       };
@@ -267,9 +267,9 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
         batch = single_job_batch(with_.engine->shard(), *std::move(row), now_us);
         batch.request_id = std::move(id);
       }
-      enrich::StageEffects changes = std::move(graph).take({});
-      effects = changes.effects.size();
-      std::move(changes).append_to(batch);
+      const size_t before = batch.effects.size();
+      std::move(graph).append_to(batch.effects);
+      effects = batch.effects.size() - before;
       return batch;
     };
     TRY(change_job(*with_.engine, uuid, *with_.clock, build));

@@ -75,7 +75,7 @@ Procedure procedure_of(const std::string& action, std::vector<Member> members,
 }
 
 // A procedure that is stored already keeps its counts and its status.
-Result<> write(const Procedure& procedure, enrich::GraphChanges& graph) {
+Result<> write(const Procedure& procedure, exec::GraphChanges& graph) {
   auto node = TRY(graph.node(procedure.uuid));
   if (!node) {
     node = graph.new_node(procedure.uuid, graph.label_id(graph::labels::kProcedure));
@@ -130,7 +130,7 @@ Result<DreamPlan> abstract(const DreamStep& step) {
   std::ranges::sort(procedures, {}, &Procedure::uuid);
   return DreamPlan{
       .changes = procedures.size(),
-      .write = [procedures = std::move(procedures)](size_t i, enrich::GraphChanges& graph) {
+      .write = [procedures = std::move(procedures)](size_t i, exec::GraphChanges& graph) {
         return write(procedures[i], graph);
       }};
 }

@@ -265,7 +265,7 @@ void describe(Attributes& attributes, const std::set<std::string>& episodes, int
   set_actor(attributes, kConsolidation);
 }
 
-Result<> write(const Preference& preference, enrich::GraphChanges& graph) {
+Result<> write(const Preference& preference, exec::GraphChanges& graph) {
   const Uuid16 uuid = derived_uuid({"kelbrant:dream:preference:v1", graph.group_id(), kZero,
                                     preference.statement, kZero, zero_ended(preference.episodes)});
   if (TRY(graph.node(uuid))) return {};
@@ -277,7 +277,7 @@ Result<> write(const Preference& preference, enrich::GraphChanges& graph) {
   return {};
 }
 
-Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
+Result<> write(const Relation& relation, exec::GraphChanges& graph) {
   const Uuid16 uuid =
       derived_uuid({"kelbrant:dream:relates_to:v1", relation.source.view(), relation.target.view(),
                     relation.fact, kZero, zero_ended(relation.episodes)});
@@ -292,7 +292,7 @@ Result<> write(const Relation& relation, enrich::GraphChanges& graph) {
   return {};
 }
 
-Result<> stamp(const Uuid16& episode, enrich::GraphChanges& graph) {
+Result<> stamp(const Uuid16& episode, exec::GraphChanges& graph) {
   auto node = TRY(graph.node(episode));
   if (!node || !graph.owns(*node)) return {};
   node->attributes.insert_or_assign(kConsolidatedAt, pb::PValue::int_value(graph.now_us()));
@@ -327,7 +327,7 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
   const size_t relations = changes.preferences.size();
   const size_t episodes = relations + changes.relations.size();
   plan.changes = episodes + changes.episodes.size();
-  plan.write = [=, changes = std::move(changes)](size_t i, enrich::GraphChanges& graph) {
+  plan.write = [=, changes = std::move(changes)](size_t i, exec::GraphChanges& graph) {
     if (i < relations) return write(changes.preferences[i], graph);
     if (i < episodes) return write(changes.relations[i - relations], graph);
     return stamp(changes.episodes[i - episodes], graph);

@@ -135,7 +135,7 @@ class Judge {
   bool has_given_up_ = false;
 };
 
-Result<> write(const Pair& pair, enrich::GraphChanges& graph) {
+Result<> write(const Pair& pair, exec::GraphChanges& graph) {
   Attributes marks;
   set_synthetic(marks);
   set_actor(marks, kContradiction);
@@ -160,11 +160,10 @@ Result<DreamPlan> find_contradictions(const DreamStep& step) {
     }
   }
   TRY(judge.finish());
-  return DreamPlan{
-      .changes = disputed.size(),
-      .write = [disputed = std::move(disputed)](size_t i, enrich::GraphChanges& graph) {
-        return write(disputed[i], graph);
-      }};
+  return DreamPlan{.changes = disputed.size(),
+                   .write = [disputed = std::move(disputed)](size_t i, exec::GraphChanges& graph) {
+                     return write(disputed[i], graph);
+                   }};
 }
 
 }  // namespace kelbrant::dream

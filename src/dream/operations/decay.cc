@@ -77,7 +77,7 @@ class Decay {
   rivize::Txn txn_;
 };
 
-Result<> let_fade(const Element& element, enrich::GraphChanges& graph) {
+Result<> let_fade(const Element& element, exec::GraphChanges& graph) {
   if (element.is_edge) {
     auto edge = TRY(graph.edge(element.uuid));
     if (!edge || !graph.owns(*edge) || !may_decay(edge->attributes)) return {};
@@ -108,7 +108,7 @@ Result<DreamPlan> decay(const DreamStep& step) {
     return {};
   }));
   return DreamPlan{.changes = due.size(),
-                   .write = [due = std::move(due)](size_t i, enrich::GraphChanges& graph) {
+                   .write = [due = std::move(due)](size_t i, exec::GraphChanges& graph) {
                      return let_fade(due[i], graph);
                    }};
 }

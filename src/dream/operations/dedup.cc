@@ -47,7 +47,7 @@ struct Duplicate {
   Uuid16 survivor;
 };
 
-Result<> merge(const Duplicate& duplicate, enrich::GraphChanges& graph) {
+Result<> merge(const Duplicate& duplicate, exec::GraphChanges& graph) {
   const auto is_usable = [&](const std::optional<pb::NodeRecord>& node) {
     return node && graph.owns(*node) && !graph::has_superseded_mark(*node);
   };
@@ -88,7 +88,7 @@ Result<DreamPlan> dedup(const DreamStep& step) {
   }
   return DreamPlan{
       .changes = duplicates.size(),
-      .write = [duplicates = std::move(duplicates)](size_t i, enrich::GraphChanges& graph) {
+      .write = [duplicates = std::move(duplicates)](size_t i, exec::GraphChanges& graph) {
         return merge(duplicates[i], graph);
       }};
 }

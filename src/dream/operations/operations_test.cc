@@ -68,13 +68,12 @@ class OperationsTest : public testing::Test {
     must(shard.engine()->commit(
         exec::CommitMode::kForeground,
         [&](const graph::Store& store, uint32_t id) -> Result<pb::EffectsBatch> {
-          enrich::GraphChanges graph(store, id, "g1", graph::AclTag::group_for("g1").to_bytes(),
-                                     clock.now_us());
+          exec::GraphChanges graph(store, id, "g1", graph::AclTag::group_for("g1").to_bytes(),
+                                   clock.now_us());
           for (size_t i = 0; i < plan.changes; ++i) TRY(plan.write(i, graph));
-          enrich::StageEffects changes = std::move(graph).take({});
-          written = changes.effects.size();
           pb::EffectsBatch batch{.shard_id = id};
-          std::move(changes).append_to(batch);
+          std::move(graph).append_to(batch.effects);
+          written = batch.effects.size();
           return batch;
         }));
     return written;

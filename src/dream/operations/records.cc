@@ -91,7 +91,7 @@ Uuid16 derived_uuid(std::initializer_list<ByteView> parts) {
   return Uuid16::from_digest(hash.finalize());
 }
 
-Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view operation, const Uuid16& uuid,
+Result<> put_supersedes(exec::GraphChanges& graph, std::string_view operation, const Uuid16& uuid,
                         const Uuid16& source, const Uuid16& target) {
   if (TRY(graph.edge(uuid))) return {};
   pb::EdgeRecord edge =

@@ -42,7 +42,7 @@ Uuid16 derived_uuid(std::initializer_list<ByteView> parts);
 inline constexpr std::string_view kZero("\0", 1);
 
 // Adds the edge that says that `source` supersedes `target`, unless the graph has it already.
-Result<> put_supersedes(enrich::GraphChanges& graph, std::string_view operation, const Uuid16& uuid,
+Result<> put_supersedes(exec::GraphChanges& graph, std::string_view operation, const Uuid16& uuid,
                         const Uuid16& source, const Uuid16& target);
 
 }  // namespace kelbrant::dream

@@ -135,7 +135,7 @@ void score(Attributes& attributes, const Element& element) {
   set_actor(attributes, kReplay);
 }
 
-Result<> write(const Element& element, enrich::GraphChanges& graph) {
+Result<> write(const Element& element, exec::GraphChanges& graph) {
   if (element.is_edge) {
     auto edge = TRY(graph.edge(element.uuid));
     if (!edge || !graph.owns(*edge)) return {};
@@ -167,11 +167,10 @@ Result<DreamPlan> replay(const DreamStep& step) {
     });
     TRY(ask_for_importance(step, std::span(elements).first(tenth)));
   }
-  return DreamPlan{
-      .changes = elements.size(),
-      .write = [elements = std::move(elements)](size_t i, enrich::GraphChanges& graph) {
-        return write(elements[i], graph);
-      }};
+  return DreamPlan{.changes = elements.size(),
+                   .write = [elements = std::move(elements)](size_t i, exec::GraphChanges& graph) {
+                     return write(elements[i], graph);
+                   }};
 }
 
 }  // namespace kelbrant::dream

@@ -98,7 +98,7 @@ void describe(Attributes& attributes) {
   set_actor(attributes, kSimulation);
 }
 
-Result<> write(const Projection& projection, enrich::GraphChanges& graph) {
+Result<> write(const Projection& projection, exec::GraphChanges& graph) {
   const Uuid16 uuid = projection.uuid();
   const auto set_uuid = [](pb::NodeRecord& node, std::string_view name, const Uuid16& value) {
     node.attributes.insert_or_assign(name, pb::PValue::string_value(storage::uuid_text(value)));
@@ -166,7 +166,7 @@ Result<DreamPlan> simulate(const DreamStep& step) {
   }));
   return DreamPlan{
       .changes = 1,
-      .write = [projection = project(*goal, *plan, memories)](size_t, enrich::GraphChanges& graph) {
+      .write = [projection = project(*goal, *plan, memories)](size_t, exec::GraphChanges& graph) {
         return write(projection, graph);
       }};
 }

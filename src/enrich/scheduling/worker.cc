@@ -286,7 +286,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
     pb::EffectsBatch batch =
         build_stage_batch(round.shard, uuid, prepared.target, std::move(effects.output),
                           std::move(checkpoint), now_us);
-    std::move(effects).append_to(batch);
+    std::ranges::move(effects.effects, std::back_inserter(batch.effects));
     if (with_.trigger_sink && with_.trigger_sink->has_subscribers()) told = batch;
     return batch;
   };

@@ -12,9 +12,9 @@
 #include "base/clock.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
-#include "enrich/stages/changes.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/turn.h"
+#include "exec/write/changes.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
@@ -196,7 +196,7 @@ Result<std::vector<EntityCandidate>> Candidates::lookup_entity_candidates(
     return node && is_entity(*node) && !graph::is_superseded(*node) && scopes_.admit(*node);
   };
   const auto by_words = TRY(matching(fields::kNodeNameAndSummary, name, limits.count, admit));
-  const auto by_vector = TRY(nearest(kNameVectors, vector, limits, admit));
+  const auto by_vector = TRY(nearest(graph::kNameVectors, vector, limits, admit));
   // In turn, so that neither crowds the other out.
   for (size_t i = 0; i < std::max(by_words.size(), by_vector.size()); ++i) {
     for (const std::vector<Uuid16>* found : {&by_words, &by_vector}) {
@@ -277,7 +277,8 @@ Result<RelatedFacts> Candidates::related_facts(
         return known && (known->src == entity.view() || known->dst == entity.view()) &&
                kind_of(*known) != kUnrelated;
       };
-      facts = TRY(nearest(kFactVectors, vector, {.count = count, .min_similarity = -1}, is_near));
+      facts = TRY(
+          nearest(graph::kFactVectors, vector, {.count = count, .min_similarity = -1}, is_near));
     }
     add(facts);
   }
@@ -367,7 +368,7 @@ Result<std::optional<pb::EdgeRecord>> Candidates::part_of(const Uuid16& fact,
 }
 
 Result<std::vector<float>> Candidates::fact_vector(const Uuid16& uuid) {
-  return TRY(stored_vector(engine_.at(txn_), kFactVectors, uuid));
+  return TRY(exec::stored_vector(engine_.at(txn_), graph::kFactVectors, uuid));
 }
 
 Result<std::vector<std::string>> Candidates::relation_names(std::span<const Uuid16> entities,

@@ -47,7 +47,7 @@ Result<std::vector<Bytes>> retrieve_context(const StageTools& tools, Episodes ep
   return outputs;
 }
 
-Result<> write_episode(GraphChanges& changes, const Episode& episode,
+Result<> write_episode(exec::GraphChanges& changes, const Episode& episode,
                        const ContextRetrievedBlob& context) {
   const auto& [uuid, checkpoint] = episode;
   // A link to a document may have made the node already, and said where the episode comes from.

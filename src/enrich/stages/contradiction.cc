@@ -11,7 +11,8 @@
 
 namespace kelbrant::enrich {
 
-Result<Uuid16> put_conflict(GraphChanges& changes, const std::set<std::string>& disputed_facts,
+Result<Uuid16> put_conflict(exec::GraphChanges& changes,
+                            const std::set<std::string>& disputed_facts,
                             graph::Attributes attributes) {
   Blake3 hash;
   hash.update("kelbrant.enrich.conflict.v1");

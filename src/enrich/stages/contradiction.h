@@ -8,7 +8,7 @@
 #include <string>
 
 #include "enrich/stages/ask.h"
-#include "enrich/stages/changes.h"
+#include "exec/write/changes.h"
 #include "graph/attributes.h"
 #include "graph/error.h"
 #include "graph/types.h"
@@ -18,7 +18,8 @@ namespace kelbrant::enrich {
 
 // The `Conflict` node for a dispute between these facts, given their uuids as texts. If nobody has
 // found the same dispute before, it gets these attributes, too.
-Result<Uuid16> put_conflict(GraphChanges& changes, const std::set<std::string>& disputed_facts,
+Result<Uuid16> put_conflict(exec::GraphChanges& changes,
+                            const std::set<std::string>& disputed_facts,
                             graph::Attributes attributes = {});
 
 // The answer is an `InvalidationVerdict`.

@@ -262,7 +262,7 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
 
 // To FACTS_DEDUPED: each sentence about the same two entities once. Long texts repeat themselves,
 // and their windows overlap.
-Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, const Uuid16& episode,
+Result<FactsExtractedBlob> dedupe_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                         FactsExtractedBlob extracted) {
   std::vector<FactEdge> facts;
   for (FactEdge& fact : extracted.facts) {

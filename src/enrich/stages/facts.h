@@ -26,8 +26,8 @@
 #include <utility>
 #include <vector>
 
-#include "enrich/stages/changes.h"
 #include "enrich/stages/outputs.h"
+#include "exec/write/changes.h"
 #include "graph/types.h"
 #include "wire/pb/records.h"
 
@@ -59,32 +59,32 @@ const pb::EdgeRecord* loser_of(const pb::EdgeRecord& new_fact, const pb::EdgeRec
 // the same two a turn or a merge has.
 class Sentences {
  public:
-  explicit Sentences(GraphChanges& changes) : changes_(changes) {}
+  explicit Sentences(exec::GraphChanges& changes) : changes_(changes) {}
 
   // The facts that say this of the two, whichever way round. Whoever stores another adds it.
   Result<std::vector<Uuid16>*> about(const Uuid16& entity, const Uuid16& other,
                                      std::string_view sentence);
 
  private:
-  GraphChanges& changes_;
+  exec::GraphChanges& changes_;
   std::map<std::pair<Uuid16, Uuid16>, std::map<std::string, std::vector<Uuid16>>> read_;
 };
 
 // Stores what a turn says. `fact` gets the uuid and the words of the one that the graph has
 // already. Returns whether somebody has yet to judge what it means for others.
-Result<bool> say(GraphChanges& changes, Sentences& sentences, FactEdge& fact,
+Result<bool> say(exec::GraphChanges& changes, Sentences& sentences, FactEdge& fact,
                  const FactBounds& bounds, int64_t said_at_us, const Uuid16& episode);
 
 // Makes two facts one that say the same. False if they speak of different times.
-Result<bool> join(GraphChanges& changes, const Uuid16& fact, const Uuid16& known);
+Result<bool> join(exec::GraphChanges& changes, const Uuid16& fact, const Uuid16& known);
 
 // Joins those of the facts that say the same in equal words once `losers` are one with `winner`.
-Result<> join_equal(GraphChanges& changes, const std::set<Uuid16>& facts,
+Result<> join_equal(exec::GraphChanges& changes, const std::set<Uuid16>& facts,
                     const std::set<Uuid16>& losers, const Uuid16& winner);
 
 // Makes a fact untrue, or over, because of another one. What was said again after that end becomes
 // a fact of its own, which is returned.
-Result<std::optional<Uuid16>> end_fact(GraphChanges& changes, const Uuid16& fact, const Uuid16& by,
-                                       bool is_untrue);
+Result<std::optional<Uuid16>> end_fact(exec::GraphChanges& changes, const Uuid16& fact,
+                                       const Uuid16& by, bool is_untrue);
 
 }  // namespace kelbrant::enrich

@@ -243,7 +243,7 @@ Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episod
 
 namespace {
 
-Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
+Result<> write_conflict(exec::GraphChanges& changes, const Conflict& conflict) {
   std::set<std::string> disputed;
   std::vector<pb::EdgeRecord> edges;
   for (const Uuid16& uuid : conflict.disputed_facts) {
@@ -264,12 +264,12 @@ Result<> write_conflict(GraphChanges& changes, const Conflict& conflict) {
 
 }  // namespace
 
-Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
+Result<InvalidatedBlob> end_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                   InvalidatedBlob plan) {
   for (size_t i = 0; i < plan.new_edges.size(); ++i) {
     const Uuid16& fact = plan.new_edges[i].uuid;
     if (TRY(changes.edge(fact))) {
-      TRY(changes.put_vector(kFactVectors, fact, plan.vectors[i].values));
+      TRY(changes.put_vector(graph::kFactVectors, fact, plan.vectors[i].values));
     }
   }
   std::map<Uuid16, Uuid16> replaced;  // what was joined or split, by the fact that it is now

@@ -37,11 +37,11 @@ Result<std::vector<Bytes>> embed_names(const StageTools& tools, Episodes episode
   return outputs;
 }
 
-Result<PersistPlan> write_names(GraphChanges& changes, PersistPlan plan) {
+Result<PersistPlan> write_names(exec::GraphChanges& changes, PersistPlan plan) {
   for (const EmbeddedName& name : plan.names) {
     const auto node = TRY(changes.node(name.entity));
     if (!node || graph::is_superseded(*node)) continue;
-    TRY(changes.put_vector(kNameVectors, name.entity, name.vector.values));
+    TRY(changes.put_vector(graph::kNameVectors, name.entity, name.vector.values));
   }
   plan.names.clear();
   return plan;

@@ -215,7 +215,7 @@ bool is_namesake_of(const ResolutionPlanItem& item, const Uuid16& holder) {
 
 class EntityWriter {
  public:
-  EntityWriter(GraphChanges& changes, const Uuid16& episode)
+  EntityWriter(exec::GraphChanges& changes, const Uuid16& episode)
       : changes_(changes), episode_(episode) {}
 
   Result<> write(const ResolutionPlanItem& item) {
@@ -336,7 +336,7 @@ class EntityWriter {
     std::ranges::copy(item.entity.windows, std::back_inserter(known->windows));
   }
 
-  GraphChanges& changes_;
+  exec::GraphChanges& changes_;
   const Uuid16& episode_;
   std::map<std::string, Uuid16> claims_;
   EntitiesResolvedBlob resolved_;
@@ -344,7 +344,7 @@ class EntityWriter {
 
 }  // namespace
 
-Result<EntitiesResolvedBlob> write_entities(GraphChanges& changes, const Uuid16& episode,
+Result<EntitiesResolvedBlob> write_entities(exec::GraphChanges& changes, const Uuid16& episode,
                                             const ResolutionPlan& plan) {
   EntityWriter writer(changes, episode);
   for (const ResolutionPlanItem& item : plan.items) TRY(writer.write(item));

@@ -36,7 +36,7 @@ Json to_json(const pb::google::Value& value) {
   return nullptr;
 }
 
-Result<> write_review(GraphChanges& changes, const Uuid16& uuid, const ReviewPlan& plan) {
+Result<> write_review(exec::GraphChanges& changes, const Uuid16& uuid, const ReviewPlan& plan) {
   auto stored = TRY(changes.node(uuid));
   pb::NodeRecord node =
       stored ? *std::move(stored) : changes.new_node(uuid, graph::labels::kReview);
@@ -56,7 +56,7 @@ Result<> write_review(GraphChanges& changes, const Uuid16& uuid, const ReviewPla
   node.attributes.insert_or_assign("origin_source_class",
                                    pb::PValue::int_value(plan.origin_source_class));
   TRY(changes.put(std::move(node)));
-  TRY(changes.put_vector(kReviewVectors, uuid, plan.embedding.values));
+  TRY(changes.put_vector(graph::kReviewVectors, uuid, plan.embedding.values));
 
   if (plan.link_subject && TRY(changes.node(plan.subject_uuid))) {
     TRY(changes.put_link("kelbrant.enrich.reviews.v1", changes.etype_id(graph::etypes::kReviews),
@@ -66,7 +66,8 @@ Result<> write_review(GraphChanges& changes, const Uuid16& uuid, const ReviewPla
 }
 
 // For a caller who would not notice that it is left out.
-Result<> write_whole_review(GraphChanges& changes, const Uuid16& uuid, const ReviewPlan& plan) {
+Result<> write_whole_review(exec::GraphChanges& changes, const Uuid16& uuid,
+                            const ReviewPlan& plan) {
   TRY(write_review(changes, uuid, plan));
   if (TRY(changes.node(uuid))) return {};
   return fail(stage_failed("the review is too large to be stored"));
@@ -181,15 +182,15 @@ ReviewPlan plan_review(const pb::Reviewer& reviewer, const inference::InferenceP
 
 Result<pb::EffectsBatch> build_review_batch(const graph::Store& store, uint32_t shard,
                                             const ReviewPlan& plan, int64_t now_us) {
-  GraphChanges changes(store, shard, plan.group_id,
-                       graph::AclTag::group_for(plan.group_id).to_bytes(), now_us);
+  exec::GraphChanges changes(store, shard, plan.group_id,
+                             graph::AclTag::group_for(plan.group_id).to_bytes(), now_us);
   TRY(write_whole_review(changes, review_uuid(plan.subject_uuid, plan.reviewer_id), plan));
   pb::EffectsBatch batch{.shard_id = shard, .created_at_us = now_us};
-  std::move(changes).take({}).append_to(batch);
+  std::move(changes).append_to(batch.effects);
   return batch;
 }
 
-Result<> add_attached_review(GraphChanges& changes, const Uuid16& episode,
+Result<> add_attached_review(exec::GraphChanges& changes, const Uuid16& episode,
                              const pb::AttachedReview& review) {
   ReviewPlan plan{.subject_uuid = episode,
                   .reviewer_id = review.reviewer_id,
@@ -270,7 +271,7 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
   return outputs;
 }
 
-Result<> write_reviews(GraphChanges& changes, ByteView output) {
+Result<> write_reviews(exec::GraphChanges& changes, ByteView output) {
   const auto reviews = inference::parse_json(output);
   if (!reviews) return fail(not_serialized(reviews.error()));
   for (const Json& review : *reviews) {

@@ -16,8 +16,8 @@
 #include "base/bytes.h"
 #include "base/threads/mutex.h"
 #include "enrich/error.h"
-#include "enrich/stages/changes.h"
 #include "enrich/stages/json_parts.h"
+#include "exec/write/changes.h"
 #include "graph/types.h"
 #include "inference/model/backend.h"
 #include "inference/role_registry.h"
@@ -115,7 +115,7 @@ Result<pb::EffectsBatch> build_review_batch(const graph::Store& store, uint32_t 
                                             const ReviewPlan& plan, int64_t now_us);
 
 // Adds a review that came with its episode. One reviewer may attach several.
-Result<> add_attached_review(GraphChanges& changes, const graph::Uuid16& episode,
+Result<> add_attached_review(exec::GraphChanges& changes, const graph::Uuid16& episode,
                              const pb::AttachedReview& review);
 
 }  // namespace kelbrant::enrich

@@ -10,11 +10,11 @@
 #include <vector>
 
 #include "enrich/stages/ask.h"
-#include "enrich/stages/changes.h"
 #include "enrich/stages/outputs.h"
 #include "enrich/stages/reviews.h"
 #include "enrich/stages/stages.h"
 #include "enrich/transitions.h"
+#include "exec/write/changes.h"
 
 namespace kelbrant::enrich {
 
@@ -67,17 +67,17 @@ Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episod
 
 // --- What `effects` does ---
 
-Result<> write_episode(GraphChanges& changes, const Episode& episode,
+Result<> write_episode(exec::GraphChanges& changes, const Episode& episode,
                        const ContextRetrievedBlob& context);
-Result<EntitiesResolvedBlob> write_entities(GraphChanges& changes, const Uuid16& episode,
+Result<EntitiesResolvedBlob> write_entities(exec::GraphChanges& changes, const Uuid16& episode,
                                             const ResolutionPlan& plan);
-Result<FactsExtractedBlob> dedupe_facts(GraphChanges& changes, const Uuid16& episode,
+Result<FactsExtractedBlob> dedupe_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                         FactsExtractedBlob extracted);
-Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& episode,
+Result<TemporalExtractedBlob> write_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                           TemporalExtractedBlob extracted);
-Result<InvalidatedBlob> end_facts(GraphChanges& changes, const Uuid16& episode,
+Result<InvalidatedBlob> end_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                   InvalidatedBlob plan);
-Result<PersistPlan> write_names(GraphChanges& changes, PersistPlan plan);
-Result<> write_reviews(GraphChanges& changes, ByteView output);
+Result<PersistPlan> write_names(exec::GraphChanges& changes, PersistPlan plan);
+Result<> write_reviews(exec::GraphChanges& changes, ByteView output);
 
 }  // namespace kelbrant::enrich

@@ -8,11 +8,16 @@
 
 #include "base/bytes.h"
 #include "enrich/error.h"
-#include "enrich/stages/effects.h"
 #include "enrich/transitions.h"
 #include "inference/model/backend.h"
 
 namespace kelbrant::enrich {
+
+struct StageEffects {
+  // What the checkpoint keeps for the next stage, in place of what `run` gave.
+  Bytes output;
+  std::vector<pb::Effect> effects;
+};
 
 // Any thread may use it.
 class StageRunner {

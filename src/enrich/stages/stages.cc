@@ -163,9 +163,9 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
                                      int64_t now_us) const {
   const auto& [uuid, checkpoint] = episode;
   TRY(check_not_deleted(store, shard, episode));
-  GraphChanges changes(store, shard, checkpoint.group_id,
-                       graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id),
-                       now_us);
+  exec::GraphChanges changes(store, shard, checkpoint.group_id,
+                             graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id),
+                             now_us);
   switch (target) {
     case pb::EnrichState::kContextRetrieved:
       TRY(write_episode(changes, episode, TRY(from_blob<ContextRetrievedBlob>(output))));
@@ -193,7 +193,9 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
     default:
       break;
   }
-  return std::move(changes).take(std::move(output));
+  StageEffects effects{.output = std::move(output)};
+  std::move(changes).append_to(effects.effects);
+  return effects;
 }
 
 }  // namespace kelbrant::enrich

@@ -538,8 +538,8 @@ TEST(Stages, FollowEntitiesThatAreMergedMeanwhile) {
     })) << "the winner's facts may end with it";
     rivize::Txn txn = shard.engine().store().begin();
     for (const pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
-      EXPECT_THAT(must(stored_vector(shard.engine().at(txn), kFactVectors,
-                                     Uuid16::load(fact.edge_uuid.data()))),
+      EXPECT_THAT(must(exec::stored_vector(shard.engine().at(txn), graph::kFactVectors,
+                                           Uuid16::load(fact.edge_uuid.data()))),
                   SizeIs(64));
     }
   }
@@ -585,11 +585,11 @@ TEST(Stages, ReviewSessions) {
     must(shard.engine().commit(
         exec::CommitMode::kForeground,
         [&](const graph::Store& store, uint32_t id) -> Result<pb::EffectsBatch> {
-          GraphChanges changes(store, id, "g", graph::AclTag::group_for("g").to_bytes(), 1);
+          exec::GraphChanges changes(store, id, "g", graph::AclTag::group_for("g").to_bytes(), 1);
           must(add_attached_review(changes, last.first,
                                    {.reviewer_id = "tone", .content = content}));
           pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
-          std::move(changes).take({}).append_to(batch);
+          std::move(changes).append_to(batch.effects);
           return batch;
         }));
   }

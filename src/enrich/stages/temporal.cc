@@ -96,7 +96,7 @@ Result<std::vector<Bytes>> plan_temporal_blobs_multi(const StageTools& tools, Ep
   return blobs;
 }
 
-Result<TemporalExtractedBlob> write_facts(GraphChanges& changes, const Uuid16& episode,
+Result<TemporalExtractedBlob> write_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                           TemporalExtractedBlob extracted) {
   if (extracted.temporal.size() != extracted.edges.size()) {
     return fail(stage_failed("facts and their bounds do not match"));

@@ -3,7 +3,7 @@
 #include <utility>
 
 #include "base/log.h"
-#include "enrich/stages/changes.h"
+#include "exec/write/changes.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
 
@@ -15,7 +15,8 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
   std::vector<TriggerCandidate> candidates;
   rivize::Txn txn = store.begin();
   for (const pb::Effect& effect : batch.effects) {
-    if (const auto* vector = effect.op.set_vector(); vector && vector->vkind == kNameVectors) {
+    if (const auto* vector = effect.op.set_vector();
+        vector && vector->vkind == graph::kNameVectors) {
       const auto uuid = graph::Uuid16::from_bytes(vector->uuid);
       if (!uuid) continue;
       const auto node = TRY(graph::get_node({txn, store, shard}, *uuid));
@@ -34,7 +35,7 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
       // Scripts may write this attribute too, and name facts of other tenants in it. So each
       // candidate has the access of the fact itself.
       const auto edge = TRY(graph::get_edge({txn, store, shard}, *uuid));
-      auto embedding = TRY(stored_vector({txn, store, shard}, kFactVectors, *uuid));
+      auto embedding = TRY(exec::stored_vector({txn, store, shard}, graph::kFactVectors, *uuid));
       if (!edge || embedding.empty()) continue;
       candidates.push_back({.access = graph::RecordAccess::of(*edge),
                             .embedding = std::move(embedding),

@@ -127,9 +127,7 @@ class Plan {
     names_.erase(winner->name);
     reply.aliases_to_fold.assign(names_.begin(), names_.end());
 
-    std::ranges::move(TRY(in_context("reading the losers' facts failed", join_facts(*winner))),
-                      std::back_inserter(before_));
-    return {};
+    return in_context("reading the losers' facts failed", join_facts(*winner));
   }
 
   edge::Result<pb::MergedEntity> describe(const Uuid16& loser) {
@@ -163,11 +161,12 @@ class Plan {
     return merged;
   }
 
-  Result<std::vector<pb::Effect>> join_facts(const pb::NodeRecord& winner) {
-    enrich::GraphChanges changes(engine_.store(), engine_.shard(), winner.group_id, winner.acl_tag,
-                                 Clock::system().now_us());
+  Result<> join_facts(const pb::NodeRecord& winner) {
+    exec::GraphChanges changes(engine_.store(), engine_.shard(), winner.group_id, winner.acl_tag,
+                               Clock::system().now_us());
     TRY(enrich::join_equal(changes, moving_, merge_.losers, merge_.winner));
-    return std::move(changes).take({}).effects;
+    std::move(changes).append_to(before_);
+    return {};
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.

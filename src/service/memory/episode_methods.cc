@@ -15,9 +15,9 @@
 #include "base/text/excerpt.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
-#include "enrich/stages/changes.h"
 #include "enrich/stages/reviews.h"
 #include "exec/commit_queue.h"
+#include "exec/write/changes.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"
 #include "graph/takeover.h"
@@ -145,8 +145,8 @@ class NewTurn {
     batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
     batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
     if (source || !reviews.empty()) {
-      enrich::GraphChanges changes(round.store, round.shard, group_id_,
-                                   graph::AclTag::group_for(group_id_).to_bytes(), now_us);
+      exec::GraphChanges changes(round.store, round.shard, group_id_,
+                                 graph::AclTag::group_for(group_id_).to_bytes(), now_us);
       if (source) {
         auto [node, link] = graph::build_content_link(round.store.names(), turn.episode_uuid,
                                                       group_id_, *source, now_us);
@@ -156,7 +156,7 @@ class NewTurn {
       for (const pb::AttachedReview& review : reviews) {
         TRY(enrich::add_attached_review(changes, turn.episode_uuid, review));
       }
-      std::move(changes).take({}).append_to(batch);
+      std::move(changes).append_to(batch.effects);
     }
     episode_ = turn.episode_uuid;
     return batch;

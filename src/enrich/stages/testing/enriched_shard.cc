@@ -75,7 +75,7 @@ void EnrichedShard::commit(pb::EnrichState target, Episode& episode, Bytes outpu
                                                                       std::move(output), now_us));
                          pb::EffectsBatch batch = build_stage_batch(
                              shard, episode.first, target, effects.output, episode.second, now_us);
-                         std::move(effects).append_to(batch);
+                         std::ranges::move(effects.effects, std::back_inserter(batch.effects));
                          episode.second = *batch.effects.front().op.put_enrichment()->checkpoint;
                          return batch;
                        }));

@@ -14,7 +14,6 @@
 #include <utility>
 #include <vector>
 
-#include "enrich/stages/effects.h"
 #include "graph/builtins/names.h"
 #include "graph/builtins/vector_kinds.h"
 #include "graph/takeover.h"
@@ -22,11 +21,8 @@
 #include "wire/pb/effects.h"
 #include "wire/pb/records.h"
 
-namespace kelbrant::enrich {
+namespace kelbrant::exec {
 
-using graph::kFactVectors;
-using graph::kNameVectors;
-using graph::kReviewVectors;
 using graph::Uuid16;
 
 class GraphChanges {
@@ -86,8 +82,8 @@ class GraphChanges {
   // The bytes of all records that were put.
   size_t size() const { return size_; }
 
-  // The effects have nodes before edges: an edge without its nodes would be dropped.
-  StageEffects take(Bytes output) &&;
+  // Nodes come before edges: an edge without its nodes would be dropped.
+  void append_to(std::vector<pb::Effect>& effects) &&;
 
  private:
   template <typename Record>
@@ -111,11 +107,11 @@ class GraphChanges {
   size_t vector_bytes_ = 0;
   size_t vectors_left_out_ = 0;
   std::vector<pb::Effect> claims_;
-  StageEffects result_;
+  std::vector<pb::Effect> removals_;  // of what others had in the place of new records
 };
 
 // The vector as it is stored; empty if there is none.
 Result<std::vector<float>> stored_vector(const graph::ShardView& at, uint8_t kind,
                                          const Uuid16& element);
 
-}  // namespace kelbrant::enrich
+}  // namespace kelbrant::exec

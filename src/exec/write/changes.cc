@@ -1,4 +1,4 @@
-#include "enrich/stages/changes.h"
+#include "exec/write/changes.h"
 
 #include <algorithm>
 #include <cstring>
@@ -11,7 +11,7 @@
 #include "raft/config.h"
 #include "wire/codec.h"
 
-namespace kelbrant::enrich {
+namespace kelbrant::exec {
 namespace {
 
 // The attributes of every record that a model has derived from a turn.
@@ -21,10 +21,6 @@ wire::Map<std::string, pb::PValue> derived_attributes() {
 }
 
 }  // namespace
-
-void StageEffects::append_to(pb::EffectsBatch& batch) && {
-  std::ranges::move(effects, std::back_inserter(batch.effects));
-}
 
 GraphChanges::GraphChanges(const graph::Store& store, uint32_t shard, std::string group_id,
                            Bytes acl_tag, int64_t now_us)
@@ -91,7 +87,7 @@ Result<> GraphChanges::make_room(const Uuid16& uuid, const graph::Owner& owner) 
   if (taken_over_.contains(uuid)) return {};
   auto removals = TRY(graph::take_over(at(), uuid, owner));
   if (!removals.empty()) taken_over_.insert(uuid);
-  std::ranges::move(removals, std::back_inserter(result_.effects));
+  std::ranges::move(removals, std::back_inserter(removals_));
   return {};
 }
 
@@ -153,28 +149,27 @@ void GraphChanges::claim_name(const std::string& normalized_name, const Uuid16& 
       {.group_id = group_id_, .normalized_name = normalized_name, .uuid = entity.to_bytes()}));
 }
 
-StageEffects GraphChanges::take(Bytes output) && {
+void GraphChanges::append_to(std::vector<pb::Effect>& effects) && {
+  std::ranges::move(removals_, std::back_inserter(effects));
   for (auto& [uuid, node] : nodes_) {
-    result_.effects.push_back(pb::Effect::put_node(std::move(node)));
+    effects.push_back(pb::Effect::put_node(std::move(node)));
   }
   for (auto& [uuid, edge] : edges_) {
-    result_.effects.push_back(pb::Effect::put_edge(std::move(edge)));
+    effects.push_back(pb::Effect::put_edge(std::move(edge)));
   }
   for (auto& [element, vector] : vectors_) {
     const auto& [kind, uuid] = element;
-    result_.effects.push_back(pb::Effect::set_vector(
+    effects.push_back(pb::Effect::set_vector(
         {.vkind = kind, .uuid = uuid.to_bytes(), .values = std::move(vector)}));
   }
   if (vectors_left_out_ > 0) {
     log_line("WARN: {} vectors of group {} have no room in their batch, and are left out",
              vectors_left_out_, group_id_);
   }
-  std::ranges::move(claims_, std::back_inserter(result_.effects));
+  std::ranges::move(claims_, std::back_inserter(effects));
   for (const Uuid16& uuid : removed_) {
-    result_.effects.push_back(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));
+    effects.push_back(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));
   }
-  result_.output = std::move(output);
-  return std::move(result_);
 }
 
 Result<std::vector<float>> stored_vector(const graph::ShardView& at, uint8_t kind,
@@ -185,4 +180,4 @@ Result<std::vector<float>> stored_vector(const graph::ShardView& at, uint8_t kin
   return vector;
 }
 
-}  // namespace kelbrant::enrich
+}  // namespace kelbrant::exec

@@ -9,8 +9,8 @@
 #include <string>
 #include <string_view>
 
-#include "base/hash/hash.h"
 #include "rivize/common/comparator.h"
+#include "rivize/common/fnv.h"
 #include "rivize/memtable/memtable.h"
 #include "rivize/table/table_space.h"
 
@@ -18,14 +18,11 @@ namespace kelbrant::rivize {
 
 class WriteBuffer;
 
-// Names the family in the unified log: FNV-1a, but not from the published offset basis.
-constexpr uint64_t family_id(std::string_view name) { return fnv1a64(name, 0x14650fb0739d0383); }
-
 class ColumnFamily {
  public:
   ColumnFamily(TableSpace table_space, size_t slot, std::shared_ptr<WriteBuffer> buffer)
       : space(std::move(table_space)),
-        id(family_id(space.family)),
+        id(fnv_hash(space.family)),
         slot(slot),
         buffer(std::move(buffer)),
         active(std::make_shared<Memtable>(space.comparator)) {}
@@ -34,7 +31,7 @@ class ColumnFamily {
   Comparator comparator() const { return space.comparator; }
 
   const TableSpace space;
-  const uint64_t id;
+  const uint64_t id;  // in the unified log
   const size_t slot;  // its position among the database's families
   const std::shared_ptr<WriteBuffer> buffer;
 

@@ -88,14 +88,26 @@ Result<> Flusher::flush(const Generation& generation, uint64_t number) {
   generation.buffer->note_flushed();
   room_.raise();
   for (const FamilyEdit& edit : edits) compactor_.consider(*edit.family);
-  // One that stays brings back no commit, but the next open would find the same damage in it.
+  flushed_logs_.insert(flushed_logs_.end(), generation.logs.begin(), generation.logs.end());
+  return remove_logs();
+}
+
+// The next open would take one that stays for newer than the tables, or find the same damage in it.
+// So it is reported, and whoever is next tries again.
+Result<> Flusher::remove_logs() {
+  Result<> outcome;
   std::set<std::string> dirs;
-  for (const std::string& log : generation.logs) {
-    TRY(options_.file_system->remove(log));
-    dirs.insert(parent_dir(log));
-  }
+  std::erase_if(flushed_logs_, [&](const std::string& log) {
+    const IoResult<> removed = options_.file_system->remove(log);
+    if (removed) {
+      dirs.insert(parent_dir(log));
+    } else {
+      outcome = fail(removed.error());
+    }
+    return removed.has_value();
+  });
   for (const std::string& dir : dirs) TRY(logs_.sync_dir(dir));
-  return {};
+  return outcome;
 }
 
 Result<> Flusher::write_tables(const Generation& generation, std::vector<FamilyEdit>& edits) {

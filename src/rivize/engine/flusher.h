@@ -42,6 +42,7 @@ class Flusher {
   void run() EXCLUDES(mutex_);
   Result<> flush(const Generation& generation, uint64_t number) EXCLUDES(mutex_);
   Result<> write_tables(const Generation& generation, std::vector<FamilyEdit>& edits);
+  Result<> remove_logs();
   void await_turn(uint64_t number) EXCLUDES(mutex_);
 
   const Options& options_;
@@ -60,7 +61,9 @@ class Flusher {
   Result<> last_outcome_ GUARDED_BY(mutex_);
   bool stopping_ GUARDED_BY(mutex_) = false;
 
-  bool halted_ = false;  // belongs to the thread whose turn it is
+  // These belong to the thread whose turn it is.
+  bool halted_ = false;
+  std::vector<std::string> flushed_logs_;  // that are still there
 
   std::vector<Thread> threads_;
 };

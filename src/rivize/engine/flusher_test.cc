@@ -103,7 +103,7 @@ TEST_F(FlushTest, ALogThatWillNotGoIsReportedAndRemovedByALaterOpen) {
   EXPECT_EQ(error_text(db->settle()), "io error: Input/output error");
   EXPECT_EQ(db->stats().tables, 1u);
   ASSERT_OK(db.remove("a", "k"));
-  ASSERT_OK(db->settle());
+  EXPECT_EQ(error_text(db->settle()), "io error: Input/output error");
   EXPECT_THAT(names_in(disk, "db", ".log"), ElementsAre("unified-wal-0.log", "unified-wal-2.log"));
 
   const auto left = disk.kill();

@@ -2,7 +2,7 @@
 #include <vector>
 
 #include "base/testing/fault_file_system.h"
-#include "rivize/engine/column_family.h"
+#include "rivize/common/fnv.h"
 #include "rivize/log/frame.h"
 #include "rivize/table/manifest.h"
 #include "rivize/testing/test_db.h"
@@ -23,7 +23,7 @@ Bytes frame_without_id(const RecordRef& record, ByteView key_prefix = {}) {
 
 // Of the family "a", unless the prefix of its key says otherwise.
 Bytes frame_of(const RecordRef& record, Bytes key_prefix = {}) {
-  if (key_prefix.empty()) append_be(key_prefix, family_id("a"));
+  if (key_prefix.empty()) append_be(key_prefix, fnv_hash("a"));
   return frame_without_id(record, key_prefix);
 }
 
@@ -120,6 +120,23 @@ TEST_F(RecoveryTest, AdoptsLogsThatAreInNoOrder) {
     ASSERT_OK(db->settle());
     EXPECT_EQ(names_in(disk, "db/cf-a", ".log").size(), 2u);  // that and the stray one
   }
+}
+
+// Else the next open would take what is in the log for newer than the tables.
+TEST_F(RecoveryTest, OpensOnlyOnceAllAdoptedLogsAreGone) {
+  {
+    TestDb db(per_family_options(disk));
+    ASSERT_OK(db.put("b", "k", "old"));
+    ASSERT_OK(db.put("b", "k", "new"));
+  }
+  Manifest manifest = must(Manifest::load(disk, "db"));
+  for (CfManifest& family : manifest.column_families) family.flushed_seq.reset();
+  ASSERT_OK(manifest.save(disk, "db"));
+  write_file("db/cf-b/wal-3.log", frame_without_id({"k", "old", 1}));
+  disk.fail_always(FaultFileSystem::on(FileOp::kRemove, "cf-b/wal-3"));
+  EXPECT_EQ(error_text(DB::open(per_family_options(disk))), "io error: Input/output error");
+  disk.stop_failing();
+  EXPECT_EQ(TestDb(per_family_options(disk)).get("b", "k"), "new");
 }
 
 TEST_F(RecoveryTest, MigratesAllRowsAndThenRefusesTheOtherLayout) {

@@ -6,8 +6,8 @@
 
 #include <fmt/core.h>
 
-#include "base/hash/hash.h"
 #include "rivize/common/byte_reader.h"
+#include "rivize/common/fnv.h"
 #include "rivize/common/prefetch.h"
 
 namespace kelbrant::rivize {
@@ -17,7 +17,6 @@ constexpr uint64_t kMinKeys = 1024;
 constexpr uint64_t kMinBits = 64;
 constexpr uint64_t kMaxBits = std::numeric_limits<uint32_t>::max();
 constexpr uint64_t kMaxProbes = 30;
-constexpr uint64_t kFnvBasis = 0x14650FB0739D0383;  // of the older filters
 constexpr double kLn2 = 0.6931471805599453;
 constexpr double kLn2Squared = 0.4804530139182014;
 constexpr double kLnDefaultRate = -4.605170185988091;
@@ -93,7 +92,7 @@ void Bloom::prefetch(uint64_t hash) const {
 }
 
 bool Bloom::may_contain(ByteView key, uint64_t hash) const {
-  if (hash_ == Hash::kFnv) hash = fnv1a64(key, kFnvBasis);
+  if (hash_ == Hash::kFnv) hash = fnv_hash(key);
   // Tests four bits at a time, so that cache misses overlap and the branch is mostly predicted.
   uint32_t probe = hash;
   uint64_t all_set = 1;

@@ -14,20 +14,18 @@ Catalog::Catalog(const Options& options, TableStore& store, Poison& poison, Curr
       view_(view),
       wal_layout_(requested_layout(options)) {}
 
+void Catalog::resume(const Manifest& manifest) {
+  next_table_id_ = std::max<uint64_t>(manifest.next_file, 1);
+  MutexLock lock(manifest_mutex_);
+  flushed_seq_ = manifest.last_seq;
+  if (manifest.column_families.empty()) return;  // then the layout is still free
+  wal_layout_ = manifest.wal_layout;
+  tells_what_is_flushed_ = manifest.tells_what_is_flushed();
+}
+
 void Catalog::restore(std::unique_ptr<ColumnFamily> family, const CfManifest& record) {
   MutexLock lock(manifest_mutex_);
   enter(std::move(family), record);
-}
-
-void Catalog::resume_flushed_at(uint64_t seq) {
-  MutexLock lock(manifest_mutex_);
-  flushed_seq_ = seq;
-}
-
-void Catalog::keep_log_state(const Manifest& manifest) {
-  MutexLock lock(manifest_mutex_);
-  wal_layout_ = manifest.wal_layout;
-  tells_what_is_flushed_ = manifest.tells_what_is_flushed();
 }
 
 Result<> Catalog::end_adoption(uint64_t flushed_seq) {

@@ -40,14 +40,10 @@ class Catalog {
  public:
   Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view);
 
-  // While opening: enters a family of the MANIFEST. To be called in the order of the slots.
+  // While opening: goes on from the MANIFEST, and enters its families in the order of their slots.
+  // What it says of the logs it says until `end_adoption`, so an open that fails begins again.
+  void resume(const Manifest& manifest) EXCLUDES(manifest_mutex_);
   void restore(std::unique_ptr<ColumnFamily> family, const CfManifest& record);
-  void resume_table_ids_at(uint64_t id) { next_table_id_ = id; }
-  void resume_flushed_at(uint64_t seq) EXCLUDES(manifest_mutex_);
-
-  // While logs are adopted, the MANIFEST goes on to say of them what it said; so an open that fails
-  // is repeated from the start.
-  void keep_log_state(const Manifest& manifest) EXCLUDES(manifest_mutex_);
   Result<> end_adoption(uint64_t flushed_seq) EXCLUDES(manifest_mutex_);
 
   // New families, in the next slots: all of them or none.

@@ -106,14 +106,13 @@ class Recovery {
 
  private:
   Result<> restore_families() {
-    db_.catalog.resume_table_ids_at(std::max<uint64_t>(manifest_.next_file, 1));
+    db_.catalog.resume(manifest_);
     for (const CfManifest& record : manifest_.column_families) {
       ColumnFamilyConfig config = TRY(stored_config(record, db_.options));
       auto family = TRY(db_.make_family(record.name, std::move(config), families_.size()));
       families_.push_back(family.get());
       db_.catalog.restore(std::move(family), record);
     }
-    db_.catalog.resume_flushed_at(last_seq_);
     return {};
   }
 
@@ -165,7 +164,6 @@ class Recovery {
   }
 
   Result<> adopt() {
-    db_.catalog.keep_log_state(manifest_);
     const AdoptedLogs adopted = TRY(adopt_logs(db_, families_));
     db_.may_lack_commits = adopted.is_cut_off;
     last_seq_ = std::max(last_seq_, adopted.last_seq);

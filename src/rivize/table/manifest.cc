@@ -75,10 +75,13 @@ Bytes settings_of(const CfManifest& family) {
 }
 
 void read_settings(ByteView settings, CfManifest& family) {
-  const size_t end = settings.size() - std::min(settings.size(), kFlushedTag.size() + 8);
-  if (const ByteView section = settings.substr(end); section.starts_with(kFlushedTag)) {
-    family.flushed_seq = load_le<uint64_t>(section.data() + kFlushedTag.size());
-    settings = settings.substr(0, end);
+  constexpr size_t kSectionSize = kFlushedTag.size() + sizeof(uint64_t);
+  if (settings.size() >= kSectionSize) {
+    ByteReader section(settings.substr(settings.size() - kSectionSize));
+    if (section.take_tag(kFlushedTag)) {
+      family.flushed_seq = section.fixed<uint64_t>();
+      settings.remove_suffix(kSectionSize);
+    }
   }
   family.config = settings;
 }

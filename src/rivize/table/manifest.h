@@ -65,7 +65,7 @@ struct Manifest {
   // `InvalidDb` if it is of another version, `Corruption` if it is damaged.
   static Result<Manifest> decode(ByteView bytes);
 
-  // The MANIFEST of the database in `dir`; an empty one if there is no such file. `Corruption` if
+  // The MANIFEST of the database in `dir`; an empty one if there is no such file. `InvalidDb` if
   // there are tables or logged commits without it, which a new database would overwrite.
   static Result<Manifest> load(FileSystem& file_system, const std::string& dir);
 

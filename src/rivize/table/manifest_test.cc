@@ -29,6 +29,8 @@ TEST(Manifest, HasItsKnownBytes) {
       {{{{"a", "c", {}}}}, sealed(hex_bytes(kHeader + "01 0161 0163 00"))},
       {{{{"a", "c", {}, 258}}},
        sealed(hex_bytes(kHeader + "01 0161 11 63 5645534b464c5331 0201000000000000 00"))},
+      // A tag without its number is none.
+      {{{{"a", "VESKFLS1", {}}}}, sealed(hex_bytes(kHeader + "01 0161 08 5645534b464c5331 00"))},
       {{{{"a", "c", {on_a_tier}}}},
        sealed(hex_bytes(kHeader + "01 0161 0163 01 01020304050607 0161 017a  00  01 00 0174"))},
   };

@@ -45,10 +45,8 @@ rivize::Result<std::shared_ptr<RaftStore>> RaftStore::open(const std::string& di
                                                            FileSystem& files, SyncMode sync_mode,
                                                            bool has_promised) {
   const auto family = [&](storage::Tier tier) {
-    rivize::ColumnFamilyConfig config;
-    config.write_buffer_size = storage::MemoryBudget::global().write_buffer_for(tier);
-    config.max_immutable_memtables = storage::max_immutable_memtables(tier);
-    config.sync_mode = sync_mode;
+    auto config = storage::family_config(storage::MemoryBudget::global(), tier, sync_mode);
+    config.sync_interval = rivize::ColumnFamilyConfig().sync_interval;  // nothing can repeat it
     return config;
   };
   const rivize::ColumnFamilyConfig log = family(storage::Tier::kHot);

@@ -11,10 +11,6 @@
 namespace kelbrant::settings {
 namespace {
 
-std::string variable_text(const SettingDef& row) {
-  return row.env_var ? env_text(row.env_var).value_or("") : "";
-}
-
 bool turns_off(std::string_view text) {
   constexpr std::string_view kNo[] = {"", "0", "false", "no", "off"};
   return std::ranges::count(kNo, to_lower(text)) > 0;
@@ -28,7 +24,15 @@ Result<std::string, InvalidValue> startup_value(const SettingDef& row, std::stri
                                        fmt::join(row.yes, "|"), quoted_text(text))));
 }
 
+std::string override_or_default(const SettingDef& row) {
+  return startup_override(row).value_or(std::string(row.default_value));
+}
+
 }  // namespace
+
+std::string variable_text(const SettingDef& row) {
+  return row.env_var ? env_text(row.env_var).value_or("") : "";
+}
 
 std::optional<std::string> startup_override(const SettingDef& row) {
   std::string text = variable_text(row);
@@ -38,19 +42,13 @@ std::optional<std::string> startup_override(const SettingDef& row) {
   return value ? std::optional(std::move(*value)) : std::nullopt;
 }
 
-std::string startup_text(Text setting) {
-  return startup_override(*setting).value_or(std::string(setting->default_value));
-}
+std::string startup_text(Text setting) { return override_or_default(*setting); }
 
 uint64_t startup_number(WholeNumber setting) {
-  const std::string value =
-      startup_override(*setting).value_or(std::string(setting->default_value));
-  return parse_decimal(value).value();
+  return parse_decimal(override_or_default(*setting)).value();
 }
 
-bool startup_switch(Switch setting) {
-  return startup_override(*setting).value_or(std::string(setting->default_value)) == "true";
-}
+bool startup_switch(Switch setting) { return override_or_default(*setting) == "true"; }
 
 std::vector<InvalidValue> wrong_variables() {
   std::vector<InvalidValue> wrong;

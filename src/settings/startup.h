@@ -18,6 +18,9 @@
 
 namespace kelbrant::settings {
 
+// As it stands; empty if there is no variable, or it is not set.
+std::string variable_text(const SettingDef& row);
+
 // What the variable has given the setting.
 std::optional<std::string> startup_override(const SettingDef& row);
 

@@ -8,7 +8,6 @@
 #include <fmt/format.h>
 
 #include "base/build_info/build_info.h"
-#include "base/env.h"
 #include "base/log.h"
 #include "base/result.h"
 #include "base/text/text.h"
@@ -55,7 +54,7 @@ std::string kind_of(const SettingDef& setting) {
 
 // What the variable says, be it right or wrong.
 std::optional<std::string> given_value(const SettingDef& setting) {
-  const std::string text = setting.env_var ? env_text(setting.env_var).value_or("") : "";
+  const std::string text = settings::variable_text(setting);
   return text.empty() ? std::nullopt : std::optional(settings::shown_value(setting, text));
 }
 

@@ -45,8 +45,8 @@ Error invalid_batch(std::string_view what) {
 }
 
 Error resource_limit(std::string_view counter) {
-  return {Error::kResourceExhausted,
-          fmt::format("graph authorization scan exceeds {} limit", counter)};
+  return Error::rejected(fmt::format("graph authorization scan exceeds {} limit", counter),
+                         "graph authorization resource limit");
 }
 
 Error too_large_write() {

@@ -31,6 +31,16 @@ Result<uint16_t> stored_schema_id(uint32_t id) {
   return static_cast<uint16_t>(id);
 }
 
+// Whose record is stored under the key.
+Result<Uuid16> element_at(ByteView key, uint32_t shard) {
+  const auto uuid = keys::uuid_from_key(key);
+  if (!uuid) return fail(malformed("graph record key length"));
+  if (!key.starts_with(keys::shard_prefix(shard).view())) {
+    return fail(malformed("graph record key shard mismatch"));
+  }
+  return *uuid;
+}
+
 }  // namespace
 
 Result<> require(bool condition, std::string_view text) {
@@ -78,33 +88,45 @@ Result<storage::EdgeEnds> stored_edge_ends(const pb::EdgeRecord& edge) {
                            TRY(stored_uuid(edge.dst))};
 }
 
-Result<std::optional<pb::NodeRecord>> stored_node(const ShardView& at, const Uuid16& node) {
-  const auto row = TRY(at.find(Cf::kGNode, keys::node_key(at.shard, node)));
-  if (!row) return std::nullopt;
-  if (row->size() > kMaxRecordSize) {
+Result<pb::NodeRecord> decode_stored_node_at(ByteView key, ByteView value, uint32_t shard) {
+  const Uuid16 uuid = TRY(element_at(key, shard));
+  if (value.size() > kMaxRecordSize) {
     return fail(malformed("stored node exceeds maximum encoded size"));
   }
-  auto record = TRY(wire::decode<pb::NodeRecord>(*row));
-  if (TRY(stored_uuid(record.uuid)) != node) return fail(malformed("g_node key/record mismatch"));
+  auto record = TRY(wire::decode<pb::NodeRecord>(value));
+  if (TRY(stored_uuid(record.uuid)) != uuid) return fail(malformed("g_node key/record mismatch"));
   TRY(stored_acl_tag(record.acl_tag));
   for (const uint32_t label : record.labels) TRY(stored_schema_id(label));
   return record;
 }
 
-Result<std::optional<pb::EdgeRecord>> stored_edge(const ShardView& at, const Uuid16& edge) {
-  const auto row = TRY(at.find(Cf::kGEdge, keys::edge_key(at.shard, edge)));
-  if (!row) return std::nullopt;
-  if (row->size() > kMaxRecordSize) {
+Result<pb::EdgeRecord> decode_stored_edge_at(ByteView key, ByteView value, uint32_t shard) {
+  const Uuid16 uuid = TRY(element_at(key, shard));
+  if (value.size() > kMaxRecordSize) {
     return fail(malformed("stored edge exceeds maximum encoded size"));
   }
-  auto record = TRY(wire::decode<pb::EdgeRecord>(*row));
-  if (TRY(stored_uuid(record.edge_uuid)) != edge) {
+  auto record = TRY(wire::decode<pb::EdgeRecord>(value));
+  if (TRY(stored_uuid(record.edge_uuid)) != uuid) {
     return fail(malformed("g_edge key/record mismatch"));
   }
   TRY(stored_edge_ends(record));
   TRY(stored_acl_tag(record.acl_tag));
   for (const Bytes& episode : record.episodes) TRY(stored_uuid(episode));
   return record;
+}
+
+Result<std::optional<pb::NodeRecord>> stored_node(const ShardView& at, const Uuid16& node) {
+  const Key key = keys::node_key(at.shard, node);
+  const auto row = TRY(at.find(Cf::kGNode, key));
+  if (!row) return std::nullopt;
+  return TRY(decode_stored_node_at(key, *row, at.shard));
+}
+
+Result<std::optional<pb::EdgeRecord>> stored_edge(const ShardView& at, const Uuid16& edge) {
+  const Key key = keys::edge_key(at.shard, edge);
+  const auto row = TRY(at.find(Cf::kGEdge, key));
+  if (!row) return std::nullopt;
+  return TRY(decode_stored_edge_at(key, *row, at.shard));
 }
 
 }  // namespace kelbrant::graph

@@ -27,7 +27,9 @@ Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge);
 Result<Uuid16> stored_uuid(ByteView bytes);
 Result<AclTag> stored_acl_tag(ByteView bytes);
 
-// Records whose fields have all been checked.
+// Records whose fields have all been checked, and that they belong to their keys.
+Result<pb::NodeRecord> decode_stored_node_at(ByteView key, ByteView value, uint32_t shard);
+Result<pb::EdgeRecord> decode_stored_edge_at(ByteView key, ByteView value, uint32_t shard);
 Result<std::optional<pb::NodeRecord>> stored_node(const ShardView& at, const Uuid16& node);
 Result<std::optional<pb::EdgeRecord>> stored_edge(const ShardView& at, const Uuid16& edge);
 

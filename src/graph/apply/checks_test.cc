@@ -49,6 +49,12 @@ TEST_F(Checks, StoredRecordsMustFitTheirKeys) {
        "stored edge exceeds maximum encoded size"},
   };
   for (const auto& [error, text] : cases) EXPECT_EQ(error, "malformed data: " + text);
+
+  const Key key = keys::node_key(kShard, uuid);
+  EXPECT_EQ(error_text(decode_stored_node_at(key.view().substr(1), "", kShard)),
+            "malformed data: graph record key length");
+  EXPECT_EQ(error_text(decode_stored_edge_at(key, "", kShard + 1)),
+            "malformed data: graph record key shard mismatch");
 }
 
 }  // namespace

@@ -23,13 +23,17 @@ Result<> forget_pack_record(ApplyContext& ctx, ElementKind kind, const Uuid16& e
 }  // namespace
 
 Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect) {
-  return delete_edge_by_uuid(ctx, TRY(checked_uuid(effect.edge_uuid)));
+  TRY(delete_edge_by_uuid(ctx, TRY(checked_uuid(effect.edge_uuid))));
+  return {};
 }
 
-Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, Remains remains) {
+Result<bool> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, Remains remains) {
   TRY(authorize_node(ctx, edge));
   const auto stored = TRY(stored_edge(ctx, edge));
-  if (!stored) return check_missing_edge(ctx, edge);
+  if (!stored) {
+    TRY(check_missing_edge(ctx, edge));
+    return false;
+  }
 
   const pb::EdgeRecord& record = *stored;
   const AclTag tag = TRY(stored_acl_tag(record.acl_tag));
@@ -47,8 +51,10 @@ Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, Remains rema
   TRY(ctx.txn.remove(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, edge)));
 
   // If the target is on another shard, the copy there must be deleted, too.
-  if (holds(sides.roles, storage::Role::kTarget)) return {};
-  return mirror_out(ctx, edge_deletion_mirror(record.dst_shard.value(), edge));
+  if (!holds(sides.roles, storage::Role::kTarget)) {
+    TRY(mirror_out(ctx, edge_deletion_mirror(record.dst_shard.value(), edge)));
+  }
+  return true;
 }
 
 Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
@@ -62,11 +68,14 @@ Result<> delete_node(ApplyContext& ctx, const pb::DeleteNode& effect) {
   TRY(authorize(ctx, tag));
   if (effect.detach) {
     for (const Uuid16& edge : TRY(incident_edges(ctx, node))) {
-      TRY(delete_edge_by_uuid(ctx, edge));
+      if (!TRY(delete_edge_by_uuid(ctx, edge))) {
+        return fail(malformed("endpoint incidence has no edge record"));
+      }
       TRY(check_writes(ctx));
     }
+    // With each edge went the rows of the nodes that its record names.
     if (TRY(has_incident_edges(ctx, node))) {
-      return fail(malformed("endpoint incidence has no edge record"));
+      return fail(malformed("endpoint incidence role mismatch"));
     }
   }
 

@@ -68,6 +68,28 @@ TEST_F(Deletion, OfANodeAloneLeavesItsEdges) {
   EXPECT_THAT(live_rows(*store), IsEmpty());
 }
 
+TEST_F(Deletion, OfANodeStopsAtRowsThatNoEdgeExplains) {
+  const Uuid16 uuid = filled_uuid(0xee);
+  const pb::Effect deletion = pb::Effect::delete_node({.uuid = kAda.to_bytes(), .detach = true});
+  ASSERT_OK(apply({put_entity(kAda, "Ada"), put_entity(kBob, "Bob")}));
+  put_edge(edge(uuid, kAda, kBob));
+  put_edge(edge(uuid, kBob, kBob));  // which leaves the rows of the first in place
+  EXPECT_EQ(error_text(apply({deletion})), "malformed data: endpoint incidence role mismatch");
+
+  const Uuid16 lost = filled_uuid(0xef);
+  put_edge(edge(lost, kAda, kBob));
+  store.remove(Cf::kGEdge, keys::edge_key(kShard, lost));
+  using enum keys::tag::Incidence;
+  for (const auto tag : {kManifest, kDerived, kWitness, kHistory}) {
+    const Key rows = Key::of(kShard, tag, lost);
+    for (const auto& [place, value] : storage::shard_rows(*store, kShard)) {
+      const auto& [family, key] = place;
+      if (family == Cf::kGEdgeIncidence && key.starts_with(rows.view())) store.remove(family, key);
+    }
+  }
+  EXPECT_EQ(error_text(apply({deletion})), "malformed data: endpoint incidence has no edge record");
+}
+
 TEST_F(Deletion, OfWhatIsNotThereWritesNothing) {
   const Bytes uuid = kAda.to_bytes();
   ASSERT_OK(apply({pb::Effect::delete_edge({.edge_uuid = uuid}),

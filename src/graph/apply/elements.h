@@ -27,8 +27,9 @@ Result<> delete_edge(ApplyContext& ctx, const pb::DeleteEdge& effect);
 
 // What stays of a deleted edge. Wipes leave nothing.
 enum class Remains : bool { kNothing, kHistory };
-Result<> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge,
-                             Remains remains = Remains::kHistory);
+// Returns whether there was such an edge.
+Result<bool> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge,
+                                 Remains remains = Remains::kHistory);
 
 // Gives the winner of a merge the group's unique entity names that the losers hold.
 Result<> repoint_unique_entity_rows(ApplyContext& ctx, std::string_view group_id,

@@ -27,6 +27,20 @@ Result<std::optional<ByteView>> find(ApplyContext& ctx, Cf family, const Key& ke
   return row;
 }
 
+// Shows the rows of a prefix. A failure of the disk says where it was met.
+Result<> scan(ApplyContext& ctx, Cf family, ByteView prefix,
+              FunctionRef<Result<>(ByteView key, ByteView value)> visit) {
+  rivize::Iterator rows = storage::prefix_iterator(ctx.txn, ctx.store[family], prefix);
+  for (rows.seek_to_first(); rows.valid(); rows.next()) {
+    TRY(ctx.scans.charge(rows.key().size() + rows.value().size()));
+    TRY(visit(rows.key(), rows.value()));
+  }
+  if (const auto read = rows.status(); !read) {
+    return fail(Error(read.error()).within("authorization iterator failure"));
+  }
+  return {};
+}
+
 // Only adjacency rows count against the limit of the batch. Otherwise it would allow a third as
 // many edges to be moved or deleted at once.
 Result<> write(ApplyContext& ctx, Cf family, const Key& key, std::optional<ByteView> value) {
@@ -44,6 +58,7 @@ struct RowTexts {
   std::string_view differs;
   std::string_view left_behind = {};  // by a deleted edge; empty if nobody minds
   std::string_view elsewhere = {};    // it is there, but for other nodes
+  std::string_view bad_key = {};      // or under a key of no known form
 };
 constexpr RowTexts kManifest{
     kNoManifest,
@@ -60,12 +75,14 @@ constexpr RowTexts kDerived{
     "derived incidence value is not empty",
     "tombstoned edge retains incidence authority",
     "edge/derived incidence tuple mismatch",
+    "derived incidence key",
 };
 constexpr RowTexts kWitness{
     "edge is missing endpoint reverse witness",
     "edge endpoint witness value is not empty",
     "tombstoned edge retains incidence authority",
     "unexpected edge endpoint witness row",
+    "edge endpoint witness key",
 };
 constexpr RowTexts kHistory{
     "active edge is missing lifecycle history",
@@ -176,10 +193,14 @@ Result<std::string_view> text_of_absence(ApplyContext& ctx, const Key& key, cons
   if (texts.elsewhere.empty()) return texts.missing;
   // An edge has one such row for each role. The nodes stand behind the role.
   const ByteView role = key.view().substr(0, keys::derived_incidence_prefix(0, {}).size() + 1);
-  bool is_elsewhere = false;
-  TRY(storage::scan_prefix(ctx.txn, ctx.store[Cf::kGEdgeIncidence], role,
-                           [&](ByteView, ByteView) { is_elsewhere = true; }));
-  return is_elsewhere ? texts.elsewhere : texts.missing;
+  std::string_view text = texts.missing;
+  TRY(scan(ctx, Cf::kGEdgeIncidence, role, [&](ByteView found, ByteView) -> Result<> {
+    const bool is_known =
+        keys::parse_derived_incidence_key(found) || keys::parse_edge_endpoint_incidence_key(found);
+    text = is_known ? texts.elsewhere : texts.bad_key;
+    return {};
+  }));
+  return text;
 }
 
 }  // namespace
@@ -264,10 +285,9 @@ Result<> check_missing_edge(ApplyContext& ctx, const Uuid16& edge, const EdgeSid
   if (history) return {};
   for (const Key& prefix : {keys::derived_incidence_prefix(ctx.shard, edge),
                             keys::edge_endpoint_incidence_prefix(ctx.shard, edge)}) {
-    TRY(storage::scan_prefix(
-        ctx.txn, ctx.store[Cf::kGEdgeIncidence], prefix, [](ByteView, ByteView) -> Result<> {
-          return fail(malformed("edge incidence authority has no edge record"));
-        }));
+    TRY(scan(ctx, Cf::kGEdgeIncidence, prefix, [](ByteView, ByteView) -> Result<> {
+      return fail(malformed("edge incidence authority has no edge record"));
+    }));
   }
   return {};
 }
@@ -302,15 +322,13 @@ Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node
   EndpointSummary listed;
   for (const Role role : kRoles) {
     const auto list = [&](ByteView key, ByteView value) -> Result<> {
-      TRY(ctx.scans.charge(key.size() + value.size()));
       if (!value.empty()) return fail(malformed("adjacency value is not empty"));
       const auto row = keys::parse_out_key(key);
       if (!row) return fail(malformed("adjacency key"));
       edges.push_back(row->edge);
       return add_to_endpoint_summary(listed, role, row->edge);
     };
-    TRY(storage::scan_prefix(ctx.txn, ctx.store[adjacency_family(role)],
-                             keys::out_prefix(ctx.shard, node), list));
+    TRY(scan(ctx, adjacency_family(role), keys::out_prefix(ctx.shard, node), list));
   }
   const auto stored = TRY(endpoint_summary(ctx, node));
   if (!stored && listed.count > 0) return fail(malformed("endpoint incidence summary is missing"));

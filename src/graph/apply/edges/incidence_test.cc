@@ -86,11 +86,14 @@ TEST_F(Incidence, AnyRowThatDisagreesWithAnEdgeIsNoticed) {
        "edge/derived incidence tuple mismatch"},
       {{witness, keys::edge_endpoint_incidence_key(kShard, kEdge, Role::kSource, kBob)},
        "unexpected edge endpoint witness row"},
+      {{derived, Key::of(derived.view(), "x")}, "derived incidence key"},
+      {{witness, Key::of(witness.view(), "x")}, "edge endpoint witness key"},
   };
   for (const auto& [rows, text] : moved) {
     store.remove(kIncidence, rows.first);
     store.put(kIncidence, rows.second);
     EXPECT_EQ(error_of(check), "malformed data: " + std::string(text));
+    store.remove(kIncidence, rows.second);
     store.put(kIncidence, rows.first);
   }
   store.remove(kIncidence, manifest);
@@ -161,6 +164,10 @@ TEST_F(Incidence, ANodesEdgesAreExactlyThoseOfItsSummary) {
   EXPECT_EQ(error_of(list), "malformed data: endpoint incidence summary is missing");
   store.put(kIncidence, summary, "x");
   EXPECT_EQ(error_of(list), "malformed data: endpoint incidence summary value");
+
+  store.reopen();
+  disk.fail_always(FaultFileSystem::on(FileOp::kRead, "cf-g_out/"));
+  EXPECT_EQ(error_of(list), "authorization iterator failure: io error: Input/output error");
 }
 
 // A loop's two rows. Their digests were computed with `b3sum`.

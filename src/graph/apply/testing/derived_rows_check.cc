@@ -6,6 +6,7 @@
 
 #include "base/testing/test.h"
 #include "base/text/hex.h"
+#include "graph/apply/checks.h"
 #include "graph/queues/pending.h"
 #include "graph/testing/edge_rows.h"
 #include "graph/text/bm25.h"
@@ -32,8 +33,8 @@ class Derivation {
   ShardRows run() {
     for (const auto& [place, value] : stored_) {
       const auto& [family, key] = place;
-      if (family == Cf::kGNode) add(must(wire::decode<pb::NodeRecord>(value)));
-      if (family == Cf::kGEdge) add(must(wire::decode<pb::EdgeRecord>(value)));
+      if (family == Cf::kGNode) add(must(decode_stored_node_at(key, value, shard_)));
+      if (family == Cf::kGEdge) add(must(decode_stored_edge_at(key, value, shard_)));
       if (family == Cf::kEnrichment) {
         must(maintain_pending_in_txn({txn_, target_, shard_}, *keys::uuid_from_key(key),
                                      must(wire::decode<pb::EnrichCheckpoint>(value))));

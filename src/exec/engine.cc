@@ -356,7 +356,9 @@ Result<std::vector<Result<ApplyReply>>> Engine::commit_run(Writer writer, RunBui
   auto outcomes = TRY([&]() -> Result<std::vector<Result<ApplyReply>>> {
     const WriteGate::Hold hold(gate_, gate_mode(writer.mode), writer.group_id);
     const uint64_t term = TRY(enter_as_writer());
-    return propose(TRY(build()), term);
+    const std::span<const pb::EffectsBatch> batches = TRY(build());
+    TRY(check_origin(batches, origin_of(writer.mode)));
+    return propose(batches, term);
   }());
   // Outside the gate: the next writer does not wait for this.
   if (outcomes.empty()) {

@@ -252,7 +252,7 @@ TEST_F(EngineTest, AGroupLeavesRoomForTheNamesOfOthers) {
   EXPECT_EQ(run("CREATE (:Small {uuid: $a})"), "1 rows, 1 created, 1 batches\n");
 }
 
-TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
+TEST_F(EngineTest, EachWriterHasItsOrigin) {
   const auto ordinary = [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
     return batch(node('a', "A"));
   };
@@ -262,6 +262,16 @@ TEST_F(EngineTest, PackBatchesNeedTheirOrigin) {
   other.write_origin = pb::WriteOrigin::kPackInstall;
   EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackCleanup, other)),
             "invalid effects batch: invalid pack cleanup batch authority");
+
+  // Nobody has checked the batches of a run before.
+  const pb::EffectsBatch run[] = {batch(node('a', "A")), other};
+  const std::pair<CommitMode, std::string> refusals[] = {
+      {CommitMode::kForeground, "ordinary raft effects proposer accepts only WRITE_ORIGIN_NORMAL"},
+      {CommitMode::kPackInstall, "pack installer accepts only WRITE_ORIGIN_PACK_INSTALL"},
+      {CommitMode::kPackCleanup, "pack cleanup accepts only WRITE_ORIGIN_PACK_CLEANUP"}};
+  for (const auto& [mode, why] : refusals) {
+    EXPECT_EQ(error_text(engine_->commit_run(mode, [&] { return std::span(run); })), why);
+  }
   EXPECT_THAT(error_text(engine_->commit(CommitMode::kBackground, other)),
               HasSubstr("privileged write origin"));
 }

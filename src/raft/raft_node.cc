@@ -1,6 +1,7 @@
 #include "raft/raft_node.h"
 
 #include <algorithm>
+#include <string_view>
 #include <thread>
 #include <utility>
 
@@ -59,6 +60,29 @@ void RaftNode::propose_meta(const pb::MetaCommand& command, Reply<Applied> reply
     return reply.send(fail(Error::rejected(report.message())));
   }
   inbox_.post(msg::Propose{wire::encode(command), std::move(reply)});
+}
+
+void RaftNode::propose_data(const pb::EffectsBatch& batch, Reply<Applied> reply,
+                            pb::WriteOrigin origin) const {
+  struct Refusals {
+    std::string_view of_group;
+    std::string_view of_origin;
+  };
+  constexpr Refusals kRefusals[] = {
+      // by origin
+      {"Effects command cannot target a non-data group",
+       "ordinary data proposal rejects privileged write origin"},
+      {"Pack install command cannot target a non-data group",
+       "pack install proposal requires WRITE_ORIGIN_PACK_INSTALL"},
+      {"Pack cleanup command cannot target a non-data group",
+       "pack cleanup proposal requires WRITE_ORIGIN_PACK_CLEANUP"},
+  };
+  const auto& [of_group, of_origin] = kRefusals[std::to_underlying(origin)];
+  if (is_meta_group_) return reply.send(fail(Error::rejected(std::string(of_group))));
+  if (batch.write_origin != origin) {
+    return reply.send(fail(Error::rejected(std::string(of_origin))));
+  }
+  inbox_.post(msg::Propose{wire::encode(batch), std::move(reply)});
 }
 
 Result<Index> RaftNode::read_index(std::chrono::nanoseconds timeout, Reader reader) const {

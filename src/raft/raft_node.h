@@ -27,6 +27,7 @@
 #include "raft/status.h"
 #include "raft/transport.h"
 #include "raft/types.h"
+#include "wire/pb/effects.h"
 #include "wire/pb/meta.h"
 
 namespace kelbrant::raft {
@@ -76,6 +77,9 @@ class RaftNode {
   // Answered once the command is durable on a majority and applied here.
   Result<Applied> propose_meta(const pb::MetaCommand& command) const;
   void propose_meta(const pb::MetaCommand& command, Reply<Applied> reply) const;
+  // The same for a batch, which must have the origin that its writer may use.
+  void propose_data(const pb::EffectsBatch& batch, Reply<Applied> reply,
+                    pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const;
 
   // A linearizable read: answered once this member has applied all that was committed before the
   // call. For `Reader::kLeader` it fails with `kNotLeader` as soon as the member does not lead.

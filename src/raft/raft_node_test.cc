@@ -241,6 +241,19 @@ TEST_F(RaftNodeTest, RefusesUntilItLeadsAndAfterItStopped) {
   EXPECT_EQ(notes_.calls, "abab");
 }
 
+TEST_F(RaftNodeTest, TheMetaGroupTakesNoBatches) {
+  lead();
+  using enum pb::WriteOrigin;
+  const std::pair<pb::WriteOrigin, std::string> cases[] = {
+      {kNormal, "Effects"}, {kPackInstall, "Pack install"}, {kPackCleanup, "Pack cleanup"}};
+  for (const auto& [origin, name] : cases) {
+    Awaited<Applied> answer;
+    node_->propose_data({.write_origin = origin}, answer.reply(), origin);
+    EXPECT_EQ(error_text(answer.wait()),
+              "proposal rejected before raft: " + name + " command cannot target a non-data group");
+  }
+}
+
 TEST_F(RaftNodeTest, ASlowStateMachineHoldsUpOnlyTheAnswers) {
   lead();
   std::deque<Awaited<Applied>> answers = {hold()};

@@ -45,6 +45,7 @@ TEST_F(DataApplierTest, AFaultOfTheBatchIsARejectionThatMovesTheMarker) {
       {graph::privileged_write_origin(1), "privileged write origin rejected"},
       {graph::immutable_pack_record(), "immutable Pack record"},
       {graph::invalid_batch("why"), "invalid effects batch"},
+      {graph::resource_limit("row-count"), "graph authorization resource limit"},
       {graph::too_large_write(), graph::too_large_write().message()},
   };
   raft::Index index = 0;

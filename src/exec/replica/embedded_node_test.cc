@@ -183,6 +183,16 @@ TEST(EmbeddedNode, TellsItsWritersWhatWentWrong) {
 
   EXPECT_EQ(error_text(shard.node->group()->propose_meta({})),
             "proposal rejected before raft: Meta command cannot target a non-meta group");
+  using enum pb::WriteOrigin;
+  const std::tuple<pb::WriteOrigin, pb::WriteOrigin, std::string> others[] = {
+      {kNormal, kPackInstall, "ordinary data proposal rejects privileged write origin"},
+      {kPackInstall, kNormal, "pack install proposal requires WRITE_ORIGIN_PACK_INSTALL"},
+      {kPackCleanup, kPackInstall, "pack cleanup proposal requires WRITE_ORIGIN_PACK_CLEANUP"}};
+  for (const auto& [writer, batch, why] : others) {
+    raft::Awaited<raft::Applied> answer;
+    shard.node->group()->propose_data({.write_origin = batch}, answer.reply(), writer);
+    EXPECT_EQ(error_text(answer.wait()), "proposal rejected before raft: " + why);
+  }
   EXPECT_EQ(shard.node->group()->committed(), 3);
 
   EXPECT_THAT(

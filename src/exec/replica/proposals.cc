@@ -28,6 +28,20 @@ Result<ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied) 
   return ApplyReply{reply->applied_index, reply->effects_applied};
 }
 
+Result<> check_origin(std::span<const pb::EffectsBatch> batches, pb::WriteOrigin origin) {
+  constexpr std::string_view kRefusals[] = {
+      // by origin
+      "ordinary raft effects proposer accepts only WRITE_ORIGIN_NORMAL",
+      "pack installer accepts only WRITE_ORIGIN_PACK_INSTALL",
+      "pack cleanup accepts only WRITE_ORIGIN_PACK_CLEANUP",
+  };
+  for (const pb::EffectsBatch& batch : batches) {
+    if (batch.write_origin == origin) continue;
+    return fail(Error(Error::kRejected, std::string(kRefusals[std::to_underlying(origin)])));
+  }
+  return {};
+}
+
 std::vector<Result<ApplyReply>> apply_in_term(const raft::RaftNode& group,
                                               std::span<const pb::EffectsBatch> batches,
                                               uint64_t term) {

@@ -22,6 +22,9 @@ inline constexpr std::string_view kCommittedRejection = "committed effects batch
 // Decodes what the state machine has replied to a batch.
 Result<graph::ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& applied);
 
+// Fails unless all batches have the origin that their writer may use.
+Result<> check_origin(std::span<const pb::EffectsBatch> batches, pb::WriteOrigin origin);
+
 // Proposes batches that were built from the store's state in `term`, all before it waits for the
 // first, and returns once they are durable and in this node's store. If one cannot be proposed in
 // that term, neither it nor those after it change anything. There is an outcome for each.

@@ -1,7 +1,5 @@
 #include "raft/net/hosted_groups.h"
 
-#include "wire/codec.h"
-
 namespace kelbrant::raft {
 
 void HostedGroup::propose(const pb::RaftCommand& command, Reply<Applied> reply) const {
@@ -18,7 +16,7 @@ void HostedGroup::propose(const pb::RaftCommand& command, Reply<Applied> reply) 
     return reply.fail_with(Error::Kind::kNotLeader);
   }
   if (auto answer = admission(*batch)) return reply.send(*std::move(answer));
-  node->inbox().post(msg::Propose{wire::encode(*batch), std::move(reply)});
+  node->propose_data(*batch, std::move(reply));
 }
 
 bool HostedGroups::reserve(GroupId group, Inbox inbox) {

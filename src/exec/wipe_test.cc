@@ -62,6 +62,70 @@ storage::ShardRows rows_about_data(const Shard& shard) {
   return rows;
 }
 
+// Whether the effect stores what a group owns; nothing if there is no effect of this number.
+std::optional<bool> stores_data(pb::Effect::Op::Arm arm) {
+  using Op = pb::Effect::Op;
+  switch (arm) {
+    case Op::kPutNode:
+    case Op::kPutEdge:
+    case Op::kSetVector:
+    case Op::kPutEnrichment:
+    case Op::kAppendSessionMessage:
+    case Op::kPutUniqueEntity:
+    case Op::kPutDreamCoeffs:
+    case Op::kPutDreamJob:
+    case Op::kPutContextManifest:
+    case Op::kPutFusionWeights:
+    case Op::kPutTriggerSub:
+    case Op::kPutTreeOrdinal:
+    case Op::kPutPackForkMarker:
+      return true;
+    // They change or delete, or are about no group.
+    case Op::kNone:
+    case Op::kDeleteNode:
+    case Op::kDeleteEdge:
+    case Op::kMirror:
+    case Op::kPurgeDedup:
+    case Op::kDeleteVector:
+    case Op::kTrimOutbox:
+    case Op::kPutChallenge:
+    case Op::kPurgeChallenges:
+    case Op::kDegradeElement:
+    case Op::kPutPTransM:
+    case Op::kPutHebbianWeight:
+    case Op::kDeleteTriggerSub:
+    case Op::kWipeGroup:
+    case Op::kWipeData:
+    case Op::kPutPackArtifactChunk:
+    case Op::kMergeEntities:
+    case Op::kWipeRows:
+      return false;
+  }
+  return std::nullopt;
+}
+
+// The tests below find rows that a wipe leaves, but only of what `data_of` stores. So whoever adds
+// an effect or a family has to say here whether a group owns its rows.
+TEST(Wipe, IsTriedOnEverythingThatAGroupOwns) {
+  const Shard shard;
+  std::set<uint32_t> tried;
+  for (const pb::Effect& effect : graph::data_of("g", 0x10)) tried.insert(effect.op.arm());
+  for (uint32_t number = 1; const auto is_data = stores_data(pb::Effect::Op::Arm{number});
+       ++number) {
+    EXPECT_EQ(tried.contains(number), *is_data) << "effect " << number;
+  }
+
+  shard.add(graph::data_of("g", 0x10));
+  std::set<Cf> filled;
+  for (const auto& [place, value] : shard.rows()) filled.insert(place.first);
+  // Of no group, or with ids alone. `stats` has a test of its own.
+  filled.insert({Cf::kSOutbox, Cf::kSDedup, Cf::kMState, Cf::kVHnsw, Cf::kChallenges,
+                 Cf::kDelegations, Cf::kStats, Cf::kPTrans, Cf::kPTransM, Cf::kPCoact});
+  for (const storage::Family& family : storage::kFamilies) {
+    EXPECT_TRUE(filled.contains(family.id)) << family.name;
+  }
+}
+
 TEST(Wipe, OfAGroupLeavesTheOthersAsIfItHadNeverBeen) {
   const Shard shard;
   shard.add(graph::data_of("kept", 0x10));
@@ -134,8 +198,7 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
   shard.put_row(Cf::kStats, keys::stats_key(0, storage::group_digest("gone"), ada), "seen");
   shard.add({pb::Effect::put_p_trans_m(
                  {.from_uuid = ada.to_bytes(), .to_uuid = ada.to_bytes(), .count = 1}),
-             pb::Effect::put_tree_ordinal(
-                 {.parent_uuid = ada.to_bytes(), .child_uuid = ada.to_bytes(), .ordinal = 1})});
+             pb::Effect::delete_edge({.edge_uuid = graph::uuid_in_data(0x20, 3).to_bytes()})});
   ASSERT_OK(shard.wipe(wipe_group("gone")));
 
   const Bytes traces[] = {"gone", storage::group_digest("gone").to_bytes(),
@@ -149,7 +212,7 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
     if (is_trace) families.insert(storage::family_name(family));
   }
   // The traces that docs/apply.md names.
-  EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m"}));
+  EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m", "d_docid"}));
 }
 
 TEST(Wipe, LetsAScriptWriteAnewThatNamedItsGroupOnlyInItsRecords) {

@@ -1,4 +1,4 @@
-// Something of every kind that a group can own.
+// Something of every kind that a group can own, to see what wipes leave of it.
 
 #pragma once
 
@@ -69,6 +69,7 @@ inline std::vector<pb::Effect> data_of(const std::string& group, uint8_t id) {
       pb::Effect::put_dream_coeffs({.group_id = group, .coeffs = pb::DreamCoeffs{.bias = 1}}),
       pb::Effect::put_fusion_weights(
           {.group_id = group, .weights = pb::FusionWeights{.weights = {1}, .dims = 1}}),
+      pb::Effect::put_tree_ordinal({.parent_uuid = uuid(1), .child_uuid = uuid(2), .ordinal = 1}),
       pb::Effect::put_trigger_sub({.sub = pb::TriggerSub{.sub_uuid = uuid(10), .group_id = group}}),
       pb::Effect::put_pack_fork_marker(
           {.marker_id = uuid(11), .group_id = group, .pack_cid = "cid", .operation_id = "op"}),

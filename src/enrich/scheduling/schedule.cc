@@ -18,8 +18,9 @@ using settings::Setting;
 
 constexpr uint64_t kMostHops = std::numeric_limits<uint32_t>::max();
 
+// Of a text that `parse_decimal` does not take.
 std::string why_no_integer(std::string_view text) {
-  if (text.starts_with('+') || text.starts_with('-')) text.remove_prefix(1);
+  if (text.starts_with('+')) text.remove_prefix(1);
   if (text.empty()) return "cannot parse integer from empty string";
   const bool is_digits = std::ranges::all_of(text, [](char c) { return c >= '0' && c <= '9'; });
   return is_digits ? "number too large to fit in target type" : "invalid digit found in string";
@@ -39,10 +40,11 @@ Schedule::Parsed<int64_t> given_max_age_us() {
   constexpr Setting kSetting = "enrich.flush_max_age_ms";
   constexpr uint64_t kMost = std::numeric_limits<int64_t>::max();
   const std::string value = settings::startup_override(*kSetting).value_or("");
-  const std::string_view digits = trim_white_space(value);
+  std::string_view digits = trim_white_space(value);
   if (digits.empty()) return BatchSchedule().max_age_us;
   const bool is_negative = digits.starts_with('-');
-  const auto ms = parse_decimal(is_negative ? digits.substr(1) : digits);
+  if (is_negative) digits.remove_prefix(1);
+  const auto ms = parse_decimal(digits);
   if (!ms || *ms > kMost) {
     return fail(fmt::format("{}={} is not an integer: {}", kSetting->env_var, quoted_text(value),
                             why_no_integer(digits)));

@@ -35,6 +35,9 @@ TEST(ScheduleTest, RefusesFlushSettingsThatCannotBeRead) {
       {"KELBRANT_ENRICH_FLUSH_TRIGGER_EPISODES", "+",
        "KELBRANT_ENRICH_FLUSH_TRIGGER_EPISODES=\"+\" is not a non-negative integer: cannot parse "
        "integer from empty string"},
+      {"KELBRANT_ENRICH_FLUSH_BATCH_SIZE", "-1",
+       "KELBRANT_ENRICH_FLUSH_BATCH_SIZE=\"-1\" is not a non-negative integer: invalid digit found "
+       "in string"},
       {"KELBRANT_ENRICH_FLUSH_BATCH_SIZE", "99999999999999999999",
        "KELBRANT_ENRICH_FLUSH_BATCH_SIZE=\"99999999999999999999\" is not a non-negative integer: "
        "number too large to fit in target type"},

@@ -39,7 +39,7 @@ class Reads : public GraphTest {
               .summary = "writes code",
               .attributes = {{"age", pvalue(int64_t{36})},
                              {"tags", pvalue(Value::List{Value("x"), Value("y")})}}});
-    put(bob, {.labels = {labels::kEntity},
+    put(bob, {.labels = {labels::kEntity, 0, 999},  // nobody has named the last two
               .name = "Bob",
               .group_id = "g1",
               .created_at_us = 7,

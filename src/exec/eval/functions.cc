@@ -109,8 +109,8 @@ Result<RuntimeValue> call_labels(const Arguments& arguments) {
   RuntimeValue::List names;
   for (const uint32_t label : (*value.node())->record.labels) {
     // Clients know the first four; all other labels stay out.
-    if (label > graph::labels::kSaga) continue;
-    names.emplace_back(std::string(*arguments.context.store.names().label_name(label)));
+    const auto name = arguments.context.store.names().label_name(label);
+    if (name && label <= graph::labels::kSaga) names.emplace_back(std::string(*name));
   }
   return RuntimeValue(std::move(names));
 }

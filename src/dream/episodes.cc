@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "graph/apply/packs/records.h"
+#include "graph/attributes.h"
 #include "graph/builtins/range_indexes.h"
 #include "graph/records.h"
 #include "storage/ordval.h"
@@ -22,7 +23,7 @@ consteval uint16_t group_index(uint32_t label) {
 
 // A turn that names a document has a node at once, but no text before it is enriched.
 bool has_text(const pb::NodeRecord& episode) {
-  return !episode.name.empty() || episode.attributes.contains("content");
+  return !episode.name.empty() || episode.attributes.contains(graph::kContent);
 }
 
 }  // namespace

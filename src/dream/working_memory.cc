@@ -46,7 +46,7 @@ Result<std::vector<WorkingTurn>> working_memory_view(const graph::ShardView& at,
     best.insert(std::ranges::upper_bound(best, turn, ranks_before), std::move(turn));
     return storage::Walk::kContinue;
   };
-  TRY(graph::visit_newest_turns({at}, session, compete));
+  TRY(graph::visit_newest_turns(at, session, compete));
   return best;
 }
 

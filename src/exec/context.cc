@@ -32,7 +32,7 @@ Result<NodeRef> ExecContext::decode_node(const Uuid16& uuid, std::optional<ByteV
 Result<EdgeRef> ExecContext::load_edge(const Uuid16& uuid) {
   TRY(check_wanted());
   if (const auto* staged = overlay.edge(uuid)) return staged->record;
-  std::optional<pb::EdgeRecord> record = TRY(graph::get_edge({txn, store, shard}, uuid));
+  std::optional<pb::EdgeRecord> record = TRY(graph::get_edge(at(), uuid));
   if (!record || !scope.admits(*record)) return nullptr;
   return std::make_shared<const Edge>(uuid, *std::move(record));
 }

@@ -1,7 +1,9 @@
-// The attributes of nodes and edges as records hold them, by name.
+// The attributes of nodes and edges as records hold them, by name. Here are the names that one room
+// writes and another reads. Any other stands beside its use.
 
 #pragma once
 
+#include <cstdint>
 #include <string>
 #include <string_view>
 
@@ -12,11 +14,57 @@ namespace kelbrant::graph {
 
 using Attributes = wire::Map<std::string, pb::PValue>;
 
-// Null if there is no such attribute, or it is no text.
+// Null if there is no such attribute, or it is of another type.
 inline const std::string* text_at(const Attributes& attributes, std::string_view name) {
   const pb::PValue* const value = attributes.get(name);
   return value ? value->kind.string_value() : nullptr;
 }
+inline const int64_t* integer_at(const Attributes& attributes, std::string_view name) {
+  const pb::PValue* const value = attributes.get(name);
+  return value ? value->kind.int_value() : nullptr;
+}
+
+// False also for what is no truth value.
+inline bool is_true(const Attributes& attributes, std::string_view name) {
+  const pb::PValue* const value = attributes.get(name);
+  const bool* const flag = value ? value->kind.bool_value() : nullptr;
+  return flag && *flag;
+}
+
+// --- Of any record ---
+
+// Who it comes from: a `SourceClass`, and a name such as "dream:simulation". What packs have
+// brought has the class as text.
+inline constexpr std::string_view kOriginClass = "origin_source_class";
+inline constexpr std::string_view kOriginActor = "origin_actor_id";
+
+// On what has faded: how far, and who let it. A fact that fades also expires, but may still be
+// true.
+inline constexpr std::string_view kDegradationTier = "degradation_tier";
+inline constexpr std::string_view kDecayClass = "decay_origin_source_class";
+inline constexpr std::string_view kDecayActor = "decay_origin_actor_id";
+
+// On what a dream has made up.
+inline constexpr std::string_view kSpeculative = "speculative";
+
+// On edges between elements that are used together.
+inline constexpr std::string_view kHebbianWeight = "hebbian_weight";
+inline constexpr std::string_view kHebbianPotentiated = "hebbian_potentiated";
+
+// By REPLAY.
+inline constexpr std::string_view kSalience = "salience";
+inline constexpr std::string_view kWeakened = "weakened";
+inline constexpr std::string_view kImportance = "importance_llm";
+inline constexpr std::string_view kReplayClass = "replay_origin_source_class";
+inline constexpr std::string_view kReplayActor = "replay_origin_actor_id";
+
+// What searches and REPLAY note on records. It tells how the memory is used, not what it knows, and
+// changes while nobody writes. So packs leave it out, and so do the copies of their records.
+inline constexpr std::string_view kLearnedFromUse[] = {
+    kHebbianWeight, kHebbianPotentiated, kSalience,   kWeakened,
+    kImportance,    kReplayClass,        kReplayActor};
+
+// --- Of nodes ---
 
 // On a node that was merged into another: the uuid of the other, as text.
 inline constexpr std::string_view kSupersededBy = "superseded_by";
@@ -33,28 +81,43 @@ inline bool has_superseded_mark(const pb::NodeRecord& node) {
   return node.attributes.contains(kSupersededBy);
 }
 
-// On a fact that others have ended: when, by their uuids. An end that is set by hand replaces it.
+// Of an entity: a list of its other names.
+inline constexpr std::string_view kAliases = "aliases";
+
+// Of a turn: what was said, where, and when it happened. A review has its text there, too, and from
+// which side it looks.
+inline constexpr std::string_view kContent = "content";
+inline constexpr std::string_view kSourceKind = "source";
+inline constexpr std::string_view kSourceDescription = "source_description";
+inline constexpr std::string_view kValidAt = "valid_at";
+inline constexpr std::string_view kPerspective = "perspective";
+
+// Of a session: "open" or "closed", and for how many milliseconds its turns may wait to be read.
+inline constexpr std::string_view kSessionState = "state";
+inline constexpr std::string_view kSessionMaxAgeMs = "enrich_max_age_ms";
+
+// Of a goal, such as "active", and of a procedure.
+inline constexpr std::string_view kStatus = "status";
+
+// Of a procedure: what it does, the uuids of what it was learned from, as texts, and how often it
+// has worked.
+inline constexpr std::string_view kTitle = "title";
+inline constexpr std::string_view kSupportingFacts = "supporting_facts";
+inline constexpr std::string_view kSuccessCount = "success_count";
+inline constexpr std::string_view kFailureCount = "failure_count";
+
+// Of a `Conflict`: the facts that cannot all hold, by their uuids as texts.
+inline constexpr std::string_view kDisputedFacts = "disputed_facts";
+
+// --- Of facts ---
+
+// The `Conflict` about it, as text.
+inline constexpr std::string_view kConflictRef = "conflict_ref";
+
+// When others have ended it, by their uuids. An end that is set by hand replaces it.
 inline constexpr std::string_view kEndedBy = "ended_by";
 
-// On a fact: since when it holds, as each of its turns has told. A start that is set by hand
-// replaces it.
+// Since when it holds, as each of its turns has told. A start that is set by hand replaces it.
 inline constexpr std::string_view kSaidSince = "said_since";
-
-// On what has faded: how far. A fact that fades also expires, but may still be true.
-inline constexpr std::string_view kDegradationTier = "degradation_tier";
-
-// On edges between elements that are used together.
-inline constexpr std::string_view kHebbianWeight = "hebbian_weight";
-inline constexpr std::string_view kHebbianPotentiated = "hebbian_potentiated";
-
-// What searches and REPLAY note on records. It tells how the memory is used, not what it knows, and
-// changes while nobody writes. So packs leave it out, and so do the copies of their records.
-inline constexpr std::string_view kLearnedFromUse[] = {kHebbianWeight,
-                                                       kHebbianPotentiated,
-                                                       "salience",
-                                                       "weakened",
-                                                       "importance_llm",
-                                                       "replay_origin_source_class",
-                                                       "replay_origin_actor_id"};
 
 }  // namespace kelbrant::graph

@@ -1,5 +1,6 @@
 #include "graph/conflicts.h"
 
+#include "graph/attributes.h"
 #include "graph/read_mode.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
@@ -9,7 +10,7 @@ namespace kelbrant::graph {
 Result<std::vector<std::string>> disputed_facts(const ShardView& at, const AclScope& scope,
                                                 const pb::NodeRecord& conflict, int64_t now_us) {
   std::vector<std::string> holding;
-  const pb::PValue* const disputed = conflict.attributes.get("disputed_facts");
+  const pb::PValue* const disputed = conflict.attributes.get(kDisputedFacts);
   const pb::PList* const facts = disputed ? disputed->kind.list_value() : nullptr;
   if (!facts) return holding;
   for (const pb::PValue& fact : facts->items) {

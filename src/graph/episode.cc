@@ -8,6 +8,7 @@
 
 #include "base/hash/blake3.h"
 #include "base/text/hex.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/identity.h"
 
@@ -111,8 +112,8 @@ std::array<pb::Effect, 2> build_content_link(const storage::SchemaRegistry& name
                                              const ContentTarget& content, int64_t ingest_us) {
   const std::string document = to_hex(content.node.view());
   wire::Map<std::string, pb::PValue> attributes{
-      {"origin_actor_id", pb::PValue::string_value("document:" + document)},
-      {"origin_source_class",
+      {std::string(kOriginActor), pb::PValue::string_value("document:" + document)},
+      {std::string(kOriginClass),
        pb::PValue::int_value(std::to_underlying(pb::SourceClass::kDocument))}};
 
   pb::NodeRecord node{.uuid = episode.to_bytes(),

@@ -77,7 +77,7 @@ class GroupWrite {
   explicit GroupWrite(exec::Engine& engine);
 
   Result<std::optional<pb::NodeRecord>> find_node(const graph::Uuid16& uuid) {
-    return graph::get_node({txn, store, shard}, uuid);
+    return graph::get_node(at(), uuid);
   }
 
   void add(pb::Effect effect) { batch_.effects.push_back(std::move(effect)); }

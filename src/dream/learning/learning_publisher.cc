@@ -11,6 +11,7 @@
 #include "base/hash/blake3.h"
 #include "graph/adjacency.h"
 #include "graph/apply/attributes.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/learning/coactivation.h"
 #include "graph/learning/transitions.h"
@@ -40,7 +41,6 @@ constexpr size_t kMostPlanned = 16'384;
 constexpr float kNoticeable = 0.001F;
 constexpr float kWeak = 0.05F;
 
-constexpr std::string_view kSimilarTo = "SIMILAR_TO";
 constexpr uint32_t kFadedTier = 5;
 
 Uuid16 similar_to_uuid(const UuidPair& pair) {
@@ -113,9 +113,8 @@ Result<uint64_t> LearningPublisher::commit(std::span<const Planned> planned, Add
 Result<uint64_t> LearningPublisher::materialize_pas() {
   const Store& store = engine_.store();
   const uint32_t shard = engine_.shard();
-  const auto both_exist = [&](rivize::Txn& txn, const UuidPair& pair) -> Result<bool> {
-    return TRY(graph::has_element({txn, store, shard}, pair.first)) &&
-           TRY(graph::has_element({txn, store, shard}, pair.second));
+  const auto both_exist = [](const graph::ShardView& at, const UuidPair& pair) -> Result<bool> {
+    return TRY(graph::has_element(at, pair.first)) && TRY(graph::has_element(at, pair.second));
   };
 
   struct Plan {
@@ -128,7 +127,7 @@ Result<uint64_t> LearningPublisher::materialize_pas() {
     rivize::Txn txn = store.begin();
     for (const UuidPair& pair :
          TRY(graph::changed_transitions(store, shard, published_at_, after, kMostPlanned))) {
-      (TRY(both_exist(txn, pair)) ? next.changed : next.gone).push_back(pair);
+      (TRY(both_exist({txn, store, shard}, pair)) ? next.changed : next.gone).push_back(pair);
       after = pair;
     }
     TRY(graph::forget_p_trans(store, shard, next.gone));
@@ -137,8 +136,8 @@ Result<uint64_t> LearningPublisher::materialize_pas() {
 
   const auto add = [&](Batch& batch, const UuidPair& pair) -> Result<> {
     const auto& [from, to] = pair;
-    if (!TRY(both_exist(batch.txn, pair))) return {};
-    const uint64_t count = TRY(graph::get_p_trans({batch.txn, store, shard}, from, to));
+    if (!TRY(both_exist(batch.at(), pair))) return {};
+    const uint64_t count = TRY(graph::get_p_trans(batch.at(), from, to));
     if (count == 0) return {};
     batch.add(pb::Effect::put_p_trans_m(
         {.from_uuid = from.to_bytes(), .to_uuid = to.to_bytes(), .count = count}));
@@ -340,7 +339,7 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
              .etype = batch.store.names().etype_id(graph::etypes::kSimilarTo),
              .src = pair.first.to_bytes(),
              .dst = pair.second.to_bytes(),
-             .name = std::string(kSimilarTo),
+             .name = std::string(graph::etypes::kSimilarTo),
              .group_id = pairs.group_id(),
              .acl_tag = pairs.acl_tag(),
              .t_created_us = batch.now_us,
@@ -362,8 +361,10 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
       case Pairs::Act::kRetireEdge: {
         const Bytes uuid = edge->edge_uuid;
         edge->t_expired_us = batch.now_us;
-        edge->attributes.insert_or_assign("decay_origin_source_class", pb::PValue::int_value(6));
-        edge->attributes.insert_or_assign("decay_origin_actor_id",
+        edge->attributes.insert_or_assign(
+            graph::kDecayClass,
+            pb::PValue::int_value(std::to_underlying(pb::SourceClass::kSynthetic)));
+        edge->attributes.insert_or_assign(graph::kDecayActor,
                                           pb::PValue::string_value("dream:hebbian-decay"));
         batch.add(pb::Effect::put_edge(*std::move(edge)));
         batch.add(pb::Effect::degrade_element(

@@ -37,7 +37,7 @@ struct Procedure {
 
 std::set<std::string> facts_of(const pb::NodeRecord& procedure) {
   std::set<std::string> facts;
-  const pb::PValue* value = procedure.attributes.get("supporting_facts");
+  const pb::PValue* value = procedure.attributes.get(graph::kSupportingFacts);
   const pb::PList* list = value ? value->kind.list_value() : nullptr;
   if (!list) return facts;
   for (const pb::PValue& item : list->items) {
@@ -79,15 +79,15 @@ Result<> write(const Procedure& procedure, exec::GraphChanges& graph) {
   auto node = TRY(graph.node(procedure.uuid));
   if (!node) {
     node = graph.new_node(procedure.uuid, graph.label_id(graph::labels::kProcedure));
-    node->attributes.insert_or_assign("success_count", pb::PValue::int_value(0));
-    node->attributes.insert_or_assign("failure_count", pb::PValue::int_value(0));
-    node->attributes.insert_or_assign("status", pb::PValue::string_value("candidate"));
+    node->attributes.insert_or_assign(graph::kSuccessCount, pb::PValue::int_value(0));
+    node->attributes.insert_or_assign(graph::kFailureCount, pb::PValue::int_value(0));
+    node->attributes.insert_or_assign(graph::kStatus, pb::PValue::string_value("candidate"));
   } else if (!graph.owns(*node)) {
     return {};
   }
   node->name = procedure.title;
-  node->attributes.insert_or_assign("title", pb::PValue::string_value(procedure.title));
-  node->attributes.insert_or_assign("supporting_facts", text_list(procedure.facts));
+  node->attributes.insert_or_assign(graph::kTitle, pb::PValue::string_value(procedure.title));
+  node->attributes.insert_or_assign(graph::kSupportingFacts, text_list(procedure.facts));
   set_synthetic(node->attributes);
   set_actor(node->attributes, kAbstraction);
   if (!TRY(graph.put(*std::move(node)))) return {};

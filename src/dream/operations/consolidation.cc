@@ -102,7 +102,7 @@ struct Window {
 
 // The turn, of which the name is only the beginning, and what its caller says that it is about.
 Episode read_episode(const Uuid16& uuid, const pb::NodeRecord& node) {
-  const std::string* const content = text_at(node.attributes, "content");
+  const std::string* const content = text_at(node.attributes, graph::kContent);
   const std::string& turn = content && !content->empty() ? *content : node.name;
   std::string text(first_characters(turn, enrich::kMaxTextCharacters));
   if (!node.summary.empty()) {

@@ -26,14 +26,13 @@ struct Element {
 };
 
 bool may_decay(const Attributes& attributes) {
-  const pb::PValue* tier = attributes.get(graph::kDegradationTier);
-  const int64_t* number = tier ? tier->kind.int_value() : nullptr;
-  return !is_true(attributes, "pinned") && !(number && *number >= kDecayedTier);
+  const int64_t* const tier = graph::integer_at(attributes, graph::kDegradationTier);
+  return !is_true(attributes, "pinned") && !(tier && *tier >= kDecayedTier);
 }
 
 void mark_as_decayed(Attributes& attributes) {
   attributes.insert_or_assign(graph::kDegradationTier, pb::PValue::int_value(kDecayedTier));
-  set_synthetic(attributes, "decay_origin_source_class");
+  set_synthetic(attributes, graph::kDecayClass);
   set_actor(attributes, kDecay);
 }
 

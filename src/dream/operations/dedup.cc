@@ -33,7 +33,7 @@ std::optional<Uuid16> fingerprint(const pb::NodeRecord& node) {
   if (words.empty()) return std::nullopt;
   std::vector<uint32_t> labels = node.labels;
   std::ranges::sort(labels);
-  const std::string* content = text_at(node.attributes, "content");
+  const std::string* content = text_at(node.attributes, graph::kContent);
   const std::string said = content ? normalized(*content) : "";
   return derived_uuid({{reinterpret_cast<const char*>(labels.data()), labels.size() * 4},
                        kZero,

@@ -59,12 +59,6 @@ Result<> each_edge(const DreamStep& step, std::string_view operation,
   return each<pb::EdgeRecord>(step, operation, storage::ElementKind::kEdge, visit);
 }
 
-bool is_true(const Attributes& attributes, std::string_view name) {
-  const pb::PValue* value = attributes.get(name);
-  const bool* flag = value ? value->kind.bool_value() : nullptr;
-  return flag && *flag;
-}
-
 std::string text_of(const pb::NodeRecord& node) {
   return node.summary.empty() ? node.name : node.name + " " + node.summary;
 }

@@ -15,6 +15,7 @@
 namespace kelbrant::dream {
 
 using graph::Attributes;
+using graph::is_true;
 using graph::text_at;
 using graph::Uuid16;
 
@@ -24,8 +25,6 @@ Result<> each_node(const DreamStep& step, std::string_view operation,
 Result<> each_edge(const DreamStep& step, std::string_view operation,
                    FunctionRef<Result<>(const Uuid16& uuid, const pb::EdgeRecord& edge)> visit);
 
-bool is_true(const Attributes& attributes, std::string_view name);
-
 // The name and the summary of a node.
 std::string text_of(const pb::NodeRecord& node);
 
@@ -33,7 +32,7 @@ pb::PValue text_list(const std::set<std::string>& texts);
 
 // For "decay", sets "decay_origin_actor_id" to "dream:decay".
 void set_actor(Attributes& attributes, std::string_view operation);
-void set_synthetic(Attributes& attributes, std::string_view name = "origin_source_class");
+void set_synthetic(Attributes& attributes, std::string_view name = graph::kOriginClass);
 
 // The uuid of a record that follows from others. The same parts give the same uuid.
 Uuid16 derived_uuid(std::initializer_list<ByteView> parts);

@@ -48,7 +48,7 @@ struct Element {
 };
 
 float stored_salience(const Attributes& attributes) {
-  const pb::PValue* value = attributes.get("salience");
+  const pb::PValue* value = attributes.get(graph::kSalience);
   const double* salience = value ? value->kind.float_value() : nullptr;
   return salience ? static_cast<float>(*salience) : 0;
 }
@@ -125,13 +125,13 @@ Result<> ask_for_importance(const DreamStep& step, std::span<Element> elements) 
 }
 
 void score(Attributes& attributes, const Element& element) {
-  attributes.insert_or_assign("salience", pb::PValue::float_value(element.salience));
+  attributes.insert_or_assign(graph::kSalience, pb::PValue::float_value(element.salience));
   // Whatever was weak once keeps the mark.
-  if (element.is_weak) attributes.insert_or_assign("weakened", pb::PValue::bool_value(true));
+  if (element.is_weak) attributes.insert_or_assign(graph::kWeakened, pb::PValue::bool_value(true));
   if (element.importance) {
-    attributes.insert_or_assign("importance_llm", pb::PValue::float_value(*element.importance));
+    attributes.insert_or_assign(graph::kImportance, pb::PValue::float_value(*element.importance));
   }
-  set_synthetic(attributes, "replay_origin_source_class");
+  set_synthetic(attributes, graph::kReplayClass);
   set_actor(attributes, kReplay);
 }
 

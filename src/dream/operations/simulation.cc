@@ -93,7 +93,7 @@ Projection project(const Named& goal, const Named& plan, const std::vector<Memor
 }
 
 void describe(Attributes& attributes) {
-  attributes.insert_or_assign("speculative", pb::PValue::bool_value(true));
+  attributes.insert_or_assign(graph::kSpeculative, pb::PValue::bool_value(true));
   set_synthetic(attributes);
   set_actor(attributes, kSimulation);
 }
@@ -143,9 +143,9 @@ Result<DreamPlan> simulate(const DreamStep& step) {
   std::optional<Named> goal;
   std::optional<Named> plan;
   TRY(each_node(step, kSimulation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
-    const std::string* status = text_at(node.attributes, "status");
+    const std::string* status = text_at(node.attributes, graph::kStatus);
     if (!goal && is_goal(node) && status && *status == "active") goal = {uuid, node.name};
-    if (!plan && is_plan(node) && !is_true(node.attributes, "speculative")) {
+    if (!plan && is_plan(node) && !is_true(node.attributes, graph::kSpeculative)) {
       plan = {uuid, node.name};
     }
     return {};
@@ -155,7 +155,7 @@ Result<DreamPlan> simulate(const DreamStep& step) {
   const std::set<std::string> goal_words = words_of(goal->name);
   std::vector<Memory> memories;  // the best so far, in order
   TRY(each_node(step, kSimulation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
-    if (is_goal(node) || is_plan(node) || is_true(node.attributes, "speculative")) return {};
+    if (is_goal(node) || is_plan(node) || is_true(node.attributes, graph::kSpeculative)) return {};
     Memory memory{.uuid = uuid, .text = text_of(node)};
     memory.shared_words = std::ranges::count_if(
         words_of(memory.text), [&](const std::string& word) { return goal_words.contains(word); });

@@ -81,16 +81,14 @@ struct SessionSchedule {
 Result<SessionSchedule> read_session_schedule(const graph::ShardView& at, ByteView session_uuid) {
   const auto session = Uuid16::from_bytes(session_uuid);
   if (!session) return SessionSchedule();
-  const auto node = TRY(graph::get_node({at}, *session));
+  const auto node = TRY(graph::get_node(at, *session));
   if (!node) return SessionSchedule();
   SessionSchedule schedule;
-  const std::string* const state = graph::text_at(node->attributes, "state");
+  const std::string* const state = graph::text_at(node->attributes, graph::kSessionState);
   schedule.closed = state && *state == "closed";
-  if (const pb::PValue* max_age = node->attributes.get("enrich_max_age_ms")) {
-    const int64_t* ms = max_age->kind.int_value();
-    constexpr int64_t kMaxMs = std::numeric_limits<int64_t>::max() / 1000;
-    if (ms && *ms > 0) schedule.max_age_us = std::min(*ms, kMaxMs) * 1000;
-  }
+  constexpr int64_t kMaxMs = std::numeric_limits<int64_t>::max() / 1000;
+  const int64_t* const ms = graph::integer_at(node->attributes, graph::kSessionMaxAgeMs);
+  if (ms && *ms > 0) schedule.max_age_us = std::min(*ms, kMaxMs) * 1000;
   return schedule;
 }
 

@@ -407,7 +407,7 @@ void EnrichmentWorker::forget_lost_operations() {
   rivize::Txn txn = shard.store().begin();
   const auto is_lost = [&](const MemoryOp& op) {
     if (!leads) return true;
-    const auto stored = graph::read_checkpoint({txn, shard.store(), shard.shard()}, op.op_id);
+    const auto stored = graph::read_checkpoint(shard.at(txn), op.op_id);
     if (!stored) return false;  // it may be readable the next time
     // The thread that has just finished the episode will record that itself.
     constexpr int64_t kMinuteUs = 60'000'000;

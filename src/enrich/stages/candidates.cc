@@ -103,7 +103,7 @@ Result<std::optional<CurrentEntity>> current_entity(const graph::ShardView& at, 
   constexpr int kMaxMerges = 64;
   std::optional<CurrentEntity> entity;
   for (int i = 0; i < kMaxMerges; ++i) {
-    auto node = TRY(graph::get_node({at}, uuid));
+    auto node = TRY(graph::get_node(at, uuid));
     if (!node) return std::nullopt;
     // Merges stay inside a group. A link that leads out of it was written by a member, who must not
     // get at the entities of other tenants.
@@ -120,7 +120,7 @@ Result<std::optional<CurrentEntity>> current_entity(const graph::ShardView& at, 
 }
 
 Result<std::optional<std::string>> node_name(const graph::ShardView& at, const Uuid16& node) {
-  auto record = TRY(graph::get_node({at}, node));
+  auto record = TRY(graph::get_node(at, node));
   return record ? std::optional(std::move(record->name)) : std::nullopt;
 }
 

@@ -6,6 +6,7 @@
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "settings/catalog.h"
 #include "storage/uuid.h"
@@ -53,9 +54,9 @@ Result<> write_episode(exec::GraphChanges& changes, const Episode& episode,
   // A link to a document may have made the node already, and said where the episode comes from.
   auto stored = TRY(changes.node(uuid));
   // When a turn is enriched again, its node stays: somebody may have corrected it.
-  if (stored && stored->attributes.contains("source")) return {};
+  if (stored && stored->attributes.contains(graph::kSourceKind)) return {};
   const pb::SessionMessage turn = TRY(read_turn(changes.store(), changes.shard(), checkpoint));
-  const bool has_origin = stored && stored->attributes.contains("origin_source_class");
+  const bool has_origin = stored && stored->attributes.contains(graph::kOriginClass);
   pb::NodeRecord node =
       stored ? *std::move(stored) : changes.new_node(uuid, graph::labels::kEpisodic);
 
@@ -67,16 +68,16 @@ Result<> write_episode(exec::GraphChanges& changes, const Episode& episode,
   const auto set = [&](std::string_view name, pb::PValue value) {
     node.attributes.insert_or_assign(name, std::move(value));
   };
-  set("content", pb::PValue::string_value(std::string(text)));
-  set("source", pb::PValue::string_value(std::string(source_of(turn.kind))));
-  set("source_description", pb::PValue::string_value(std::string(
-                                first_characters(turn.source_description, kMaxTextCharacters))));
-  set("valid_at", pb::PValue::timestamp_us(reference_time_us(turn)));
+  set(graph::kContent, pb::PValue::string_value(std::string(text)));
+  set(graph::kSourceKind, pb::PValue::string_value(std::string(source_of(turn.kind))));
+  set(graph::kSourceDescription, pb::PValue::string_value(std::string(first_characters(
+                                     turn.source_description, kMaxTextCharacters))));
+  set(graph::kValidAt, pb::PValue::timestamp_us(reference_time_us(turn)));
   if (!has_origin) {
     const pb::Origin origin = turn.origin.value_or(pb::Origin{});
-    set("origin_source_class", pb::PValue::int_value(std::to_underlying(origin.source_class)));
+    set(graph::kOriginClass, pb::PValue::int_value(std::to_underlying(origin.source_class)));
     if (!origin.actor_id.empty()) {
-      set("origin_actor_id", pb::PValue::string_value(origin.actor_id));
+      set(graph::kOriginActor, pb::PValue::string_value(origin.actor_id));
     }
   }
   TRY(changes.put(std::move(node)));

@@ -7,6 +7,7 @@
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/turn.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 
 namespace kelbrant::enrich {
@@ -24,7 +25,7 @@ Result<Uuid16> put_conflict(exec::GraphChanges& changes,
   const Uuid16 uuid = Uuid16::from_digest(hash.finalize());
   if (TRY(changes.node(uuid))) return uuid;
   pb::NodeRecord node = changes.new_node(uuid, changes.label_id(graph::labels::kConflict));
-  node.attributes.insert_or_assign("disputed_facts", pb::PValue::list_value(std::move(facts)));
+  node.attributes.insert_or_assign(graph::kDisputedFacts, pb::PValue::list_value(std::move(facts)));
   for (auto& [name, value] : attributes) node.attributes.insert_or_assign(name, std::move(value));
   TRY(changes.put(std::move(node)));
   return uuid;

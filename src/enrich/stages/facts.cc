@@ -495,7 +495,7 @@ Result<> join_equal(exec::GraphChanges& changes, const std::set<Uuid16>& facts,
   for (const Uuid16& uuid : facts) {
     const auto fact = TRY(changes.edge(uuid));
     // A conflict names its facts by their uuids.
-    if (!fact || fact->fact.empty() || fact->attributes.contains("conflict_ref")) continue;
+    if (!fact || fact->fact.empty() || fact->attributes.contains(graph::kConflictRef)) continue;
     std::vector<Uuid16>& same =
         *TRY(sentences.about(merged(fact->src), merged(fact->dst), fact->fact));
     bool is_joined = false;

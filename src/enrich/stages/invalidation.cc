@@ -13,6 +13,7 @@
 #include "enrich/stages/contradiction.h"
 #include "enrich/stages/facts.h"
 #include "enrich/stages/stage.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 
 namespace kelbrant::enrich {
@@ -256,7 +257,7 @@ Result<> write_conflict(exec::GraphChanges& changes, const Conflict& conflict) {
 
   const std::string node = storage::uuid_text(TRY(put_conflict(changes, disputed)));
   for (pb::EdgeRecord& edge : edges) {
-    edge.attributes.insert_or_assign("conflict_ref", pb::PValue::string_value(node));
+    edge.attributes.insert_or_assign(graph::kConflictRef, pb::PValue::string_value(node));
     TRY(changes.put(std::move(edge)));
   }
   return {};

@@ -174,7 +174,7 @@ Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episo
 namespace {
 
 const pb::PList* aliases_of(const pb::NodeRecord& entity) {
-  const pb::PValue* stored = entity.attributes.get("aliases");
+  const pb::PValue* stored = entity.attributes.get(graph::kAliases);
   return stored ? stored->kind.list_value() : nullptr;
 }
 
@@ -205,7 +205,7 @@ void add_alias(pb::NodeRecord& entity, const std::string& name) {
     return;
   }
   aliases.items.push_back(alias);
-  entity.attributes.insert_or_assign("aliases", pb::PValue::list_value(std::move(aliases)));
+  entity.attributes.insert_or_assign(graph::kAliases, pb::PValue::list_value(std::move(aliases)));
 }
 
 bool is_namesake_of(const ResolutionPlanItem& item, const Uuid16& holder) {

@@ -7,6 +7,7 @@
 #include "base/text/text.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/identity.h"
 #include "graph/queues/sessions.h"
@@ -44,16 +45,16 @@ Result<> write_review(exec::GraphChanges& changes, const Uuid16& uuid, const Rev
   const auto set = [&](std::string_view name, const std::string& text) {
     if (!text.empty()) node.attributes.insert_or_assign(name, pb::PValue::string_value(text));
   };
-  set("content", plan.content);
-  set("perspective", plan.perspective);
+  set(graph::kContent, plan.content);
+  set(graph::kPerspective, plan.perspective);
   set("reviewer_id", plan.reviewer_id);
   set("structured", plan.structured.value_or(""));
   set("profile_id", plan.profile_id);
   set("model_id", plan.model_id);
   set("prompt_version", plan.prompt_version);
   set("subject_uuid", storage::uuid_text(plan.subject_uuid));
-  set("origin_actor_id", plan.origin_actor_id);
-  node.attributes.insert_or_assign("origin_source_class",
+  set(graph::kOriginActor, plan.origin_actor_id);
+  node.attributes.insert_or_assign(graph::kOriginClass,
                                    pb::PValue::int_value(plan.origin_source_class));
   TRY(changes.put(std::move(node)));
   TRY(changes.put_vector(graph::kReviewVectors, uuid, plan.embedding.values));

@@ -4,6 +4,7 @@
 
 #include "base/log.h"
 #include "exec/write/changes.h"
+#include "graph/attributes.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
 
@@ -25,7 +26,7 @@ Result<std::vector<TriggerCandidate>> extract_trigger_candidates(const graph::St
                             .element = *uuid});
     }
     const auto* node = effect.op.put_node();
-    const pb::PValue* disputed = node ? node->attributes.get("disputed_facts") : nullptr;
+    const pb::PValue* disputed = node ? node->attributes.get(graph::kDisputedFacts) : nullptr;
     const pb::PList* facts = disputed ? disputed->kind.list_value() : nullptr;
     if (!facts) continue;
     for (const pb::PValue& fact : facts->items) {

@@ -119,15 +119,15 @@ Result<bool> is_kept_from_models(const graph::ShardView& at, const graph::Uuid16
                                  const pb::SessionMessage& turn) {
   const graph::Uuid16 episode = graph::episode_uuid_from_parts(
       session, seq, turn.kind, turn.t_ref_us, group_id, turn.source_description, turn.content);
-  const auto row = TRY(at.txn.find(at.store[graph::Cf::kEnrichment],
-                                   graph::keys::enrichment_key(at.shard, episode)));
+  const auto row =
+      TRY(at.find(graph::Cf::kEnrichment, graph::keys::enrichment_key(at.shard, episode)));
   // Every turn is stored with a checkpoint. If that was wiped, nobody knows what the client wanted.
   if (!row) return true;
   const auto header = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(*row));
   if (header.enrich_mode == pb::EnrichMode::kDisabled || header.state == pb::EnrichState::kFailed) {
     return true;
   }
-  return header.state >= pb::EnrichState::kContextRetrieved && !TRY(graph::has_node({at}, episode));
+  return header.state >= pb::EnrichState::kContextRetrieved && !TRY(graph::has_node(at, episode));
 }
 
 int64_t reference_time_us(const pb::SessionMessage& turn) {

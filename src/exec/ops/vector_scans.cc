@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <limits>
 #include <utility>
+#include <variant>
 
 #include "exec/eval/expression.h"
 #include "exec/eval/properties.h"
@@ -28,12 +29,21 @@ struct Hit {
   Uuid16 uuid;
 };
 
+// Of nodes the labels, of edges the types that the pattern lists.
+using Admitted = std::variant<ListedLabels, ListedTypes>;
+
+Admitted admitted_by(const plan::VecTarget& target) {
+  if (const auto* nodes = std::get_if<plan::NodeTarget>(&target))
+    return ListedLabels(nodes->labels);
+  return ListedTypes(std::get<plan::EdgeTarget>(target).etypes);
+}
+
 // What both operators share: which elements may be hits, and which slots a hit fills.
 class VectorScan {
  public:
   template <typename PlanNode>
   VectorScan(const PlanNode& scan, Slots& slots)
-      : target_(scan.target),
+      : admitted_(admitted_by(scan.target)),
         query_(compile(*scan.query, slots)),
         limit_(scan.limit),
         anchor_(slots.bind(scan.anchor_var)),
@@ -56,16 +66,13 @@ class VectorScan {
 
   // The element, unless the caller may not see it or the pattern asks for others; then null.
   Result<RuntimeValue> load(const Uuid16& uuid, ExecContext& context) const {
-    if (const auto* nodes = std::get_if<plan::NodeTarget>(&target_)) {
+    if (const auto* labels = std::get_if<ListedLabels>(&admitted_)) {
       NodeRef node = TRY(context.load_node(uuid));
-      if (!node || !ListedLabels(nodes->labels).admits(node->record, context)) {
-        return RuntimeValue();
-      }
+      if (!node || !labels->admits(node->record, context)) return RuntimeValue();
       return RuntimeValue(std::move(node));
     }
-    const auto& edges = std::get<plan::EdgeTarget>(target_);
     EdgeRef edge = TRY(context.load_edge(uuid));
-    if (!edge || !ListedTypes(edges.etypes).admits(edge->record.etype, context) ||
+    if (!edge || !std::get<ListedTypes>(admitted_).admits(edge->record.etype, context) ||
         !context.is_visible(edge->record)) {
       return RuntimeValue();
     }
@@ -82,7 +89,7 @@ class VectorScan {
   }
 
  private:
-  const plan::VecTarget& target_;
+  const Admitted admitted_;
   const ExpressionPtr query_;
   const cypher::ast::Expr* const limit_;
   const Slot anchor_;

@@ -82,7 +82,7 @@ Result<> apply_premise_guard(SearchContext& context, std::span<RankedResult> res
     if (!edge->has_conflict) continue;
     const EdgeRef record = TRY(context.view.load_edge(result.uuid));
     if (!record) continue;
-    const std::string* const ref = graph::text_at(record->record.attributes, "conflict_ref");
+    const std::string* const ref = graph::text_at(record->record.attributes, graph::kConflictRef);
     const auto uuid = ref ? storage::parse_uuid(*ref) : std::nullopt;
     const NodeRef conflict = uuid ? TRY(context.view.load_node(*uuid)) : nullptr;
     if (!conflict) continue;

@@ -95,7 +95,7 @@ Result<std::vector<std::string>> memory_lines(SearchContext& context, std::span<
       node = TRY(context.view.load_node(candidate.uuid));
       if (!node) continue;
       parts = {node->record.name, text_of(node->record.summary, node->record, "summary"),
-               text_of({}, node->record, "content")};
+               text_of({}, node->record, graph::kContent)};
     }
     std::erase(parts, std::string_view());
     if (!parts.empty()) lines.push_back(fmt::format("{}", fmt::join(parts, ": ")));

@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "graph/apply/attributes.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "storage/keys.h"
 #include "wire/codec.h"
@@ -18,15 +19,8 @@ namespace keys = storage::keys;
 constexpr Cf kFollowed[] = {Cf::kGNode, Cf::kGEdge, Cf::kGOut, Cf::kGIn};
 
 pb::SourceClass source_class_of(const graph::Attributes& attributes) {
-  const pb::PValue* stored = attributes.get("origin_source_class");
-  const int64_t* number = stored ? stored->kind.int_value() : nullptr;
+  const int64_t* const number = graph::integer_at(attributes, graph::kOriginClass);
   return static_cast<pb::SourceClass>(number ? static_cast<int32_t>(*number) : 0);
-}
-
-bool is_speculative(const pb::NodeRecord& record) {
-  const pb::PValue* stored = record.attributes.get("speculative");
-  const bool* flag = stored ? stored->kind.bool_value() : nullptr;
-  return flag && *flag;
 }
 
 }  // namespace
@@ -36,8 +30,9 @@ NodeFields::NodeFields(const pb::NodeRecord& record)
       created_at_us(record.created_at_us),
       source_class(source_class_of(record.attributes)),
       is_episode(std::ranges::find(record.labels, graph::labels::kEpisodic) != record.labels.end()),
-      is_answer(!is_speculative(record) && !graph::is_superseded(record)) {
-  if (const pb::PValue* valid = record.attributes.get("valid_at")) {
+      is_answer(!graph::is_true(record.attributes, graph::kSpeculative) &&
+                !graph::is_superseded(record)) {
+  if (const pb::PValue* valid = record.attributes.get(graph::kValidAt)) {
     if (const int64_t* number = valid->kind.int_value()) valid_at_us = *number;
     if (const int64_t* time = valid->kind.timestamp_us()) valid_at_us = *time;
   }
@@ -52,7 +47,7 @@ EdgeFields::EdgeFields(const pb::EdgeRecord& record)
       etype(record.etype),
       source_class(source_class_of(record.attributes)),
       hebbian_weight(std::max(0.0F, graph::hebbian_weight_of(record.attributes))) {
-  const std::string* const conflict = graph::text_at(record.attributes, "conflict_ref");
+  const std::string* const conflict = graph::text_at(record.attributes, graph::kConflictRef);
   has_conflict = conflict && !conflict->empty();
 }
 

@@ -227,7 +227,7 @@ Result<std::string> text_of(ExecContext& view, const Candidate& candidate, std::
   if (!node) return "";
   const pb::NodeRecord& record = node->record;
   if (graph::fields::field_of(&record) == graph::fields::kEpisodeContent) {
-    const std::string* const content = graph::text_at(record.attributes, "content");
+    const std::string* const content = graph::text_at(record.attributes, graph::kContent);
     if (content && !content->empty()) return passage_of(view, *content, query);
   }
   return record.summary.empty() ? record.name : record.name + '\n' + record.summary;
@@ -312,8 +312,7 @@ Result<std::unordered_map<Uuid16, Vector>> component_vectors(SearchContext& cont
 Result<Ranking> by_learned_weights(SearchContext& context, std::string_view group_id,
                                    std::span<const Leg> legs) {
   if (group_id.empty()) return Ranking{rrf(legs, context.explain)};
-  const auto weights = TRY(graph::fusion::get_fusion_weights(
-      {context.view.txn, context.view.store, context.view.shard}, group_id));
+  const auto weights = TRY(graph::fusion::get_fusion_weights(context.view.at(), group_id));
   warn_unfused_leg_labels(legs);
   const std::vector<Candidate> pool = union_pool(legs);
   const auto vectors = TRY(component_vectors(context, legs, pool));

@@ -5,6 +5,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/identity.h"
 #include "graph/records.h"
@@ -16,8 +17,8 @@ namespace {
 
 // The attributes of every record that a model has derived from a turn.
 wire::Map<std::string, pb::PValue> derived_attributes() {
-  return {
-      {"origin_source_class", pb::PValue::int_value(std::to_underlying(pb::SourceClass::kLlm))}};
+  return {{std::string(graph::kOriginClass),
+           pb::PValue::int_value(std::to_underlying(pb::SourceClass::kLlm))}};
 }
 
 }  // namespace

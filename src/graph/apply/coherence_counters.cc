@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "graph/apply/new_names.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/learning/coherence.h"
 #include "storage/pvalue.h"
@@ -51,7 +52,7 @@ Result<> coherence_on_node_create(ApplyContext& ctx, const pb::NodeRecord& node)
   auto counters = TRY(get_coherence_counters(ctx, node.group_id));
   ++counters.node_count;
   ++counters.orphan_count;
-  if (node.attributes.get("disputed_facts")) ++counters.contradiction_count;
+  if (node.attributes.get(kDisputedFacts)) ++counters.contradiction_count;
   if (const auto sample = confidence_of(node)) add_confidence(counters, *sample);
   return put_coherence_counters(ctx, node.group_id, counters);
 }
@@ -64,7 +65,7 @@ Result<> coherence_on_edge_create(ApplyContext& ctx, const pb::EdgeRecord& edge,
   auto counters = TRY(get_coherence_counters(ctx, edge.group_id));
   if (is_refinement) ++counters.duplication_count;
   counters.orphan_count -= std::min(counters.orphan_count, connected);
-  if (edge.attributes.get("conflict_ref")) ++counters.contradiction_count;
+  if (edge.attributes.get(kConflictRef)) ++counters.contradiction_count;
   return put_coherence_counters(ctx, edge.group_id, counters);
 }
 

@@ -20,8 +20,6 @@
 namespace kelbrant::graph {
 namespace {
 
-constexpr std::string_view kAliases = "aliases";
-
 // The one merge that a batch asked for. Nothing is written before all its checks have passed.
 class Merge {
  public:

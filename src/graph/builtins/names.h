@@ -8,8 +8,7 @@
 
 namespace kelbrant::graph {
 
-// These have an id of their own on each shard, which it gives them before its first writer is let
-// through the gate.
+// These have an id of their own on each shard, at the latest when the first writer enters its gate.
 inline constexpr std::string_view kOwnLabels[] = {
     "Conflict", "Document", "Goal", "Plan", "Preference", "Procedure", "RiskNote", "Session",
 };

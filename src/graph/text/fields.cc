@@ -50,13 +50,13 @@ std::string attribute_string_list(const pb::NodeRecord& node, std::string_view n
 std::string text_of(const pb::NodeRecord& node, uint8_t field) {
   switch (field) {
     case kEpisodeContent:
-      return join_parts({attribute_string(node, "content"), attribute_string(node, "source"),
-                         attribute_string(node, "source_description")});
+      return join_parts({attribute_string(node, kContent), attribute_string(node, kSourceKind),
+                         attribute_string(node, kSourceDescription)});
     case kNodeNameAndSummary:
-      return join_parts({node.name, node.summary, attribute_string_list(node, "aliases")});
+      return join_parts({node.name, node.summary, attribute_string_list(node, kAliases)});
     case kReviewContent:
       return join_parts(
-          {node.name, attribute_string(node, "content"), attribute_string(node, "perspective")});
+          {node.name, attribute_string(node, kContent), attribute_string(node, kPerspective)});
     default:
       return node.name;
   }

@@ -13,6 +13,7 @@
 #include "base/text/hex.h"
 #include "base/text/nfc.h"
 #include "base/text/text.h"
+#include "graph/attributes.h"
 #include "pack/format/limits.h"
 #include "storage/uuid.h"
 #include "wire/codec.h"
@@ -107,12 +108,11 @@ std::string text(const Attributes& attributes, std::string_view key) {
 }
 
 std::string source_class(const Attributes& attributes) {
-  constexpr std::string_view kKey = "origin_source_class";
-  const auto number = integer(attributes, kKey);
-  return number ? std::to_string(*number) : text(attributes, kKey);
+  const auto number = integer(attributes, graph::kOriginClass);
+  return number ? std::to_string(*number) : text(attributes, graph::kOriginClass);
 }
 
-std::string actor(const Attributes& attributes) { return text(attributes, "origin_actor_id"); }
+std::string actor(const Attributes& attributes) { return text(attributes, graph::kOriginActor); }
 
 // For attributes that authors set for citations: a value that is no text is an error.
 kelbrant::Result<std::optional<std::string>> strict_text(const Attributes& attributes,

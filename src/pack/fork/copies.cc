@@ -8,6 +8,7 @@
 
 #include "base/text/hex.h"
 #include "graph/apply/packs/fork_markers.h"
+#include "graph/attributes.h"
 #include "graph/dedup.h"
 #include "graph/records.h"
 #include "graph/takeover.h"
@@ -23,13 +24,10 @@ using Code = PackFault::Code;
 using storage::AclTag;
 using storage::Uuid16;
 
-constexpr std::string_view kSourceClass = "origin_source_class";
-constexpr std::string_view kActor = "origin_actor_id";
-
 // What else the use of a copy changes: DECAY sets the first three, reports on a procedure the rest.
-constexpr std::string_view kChangedByUse[] = {graph::kDegradationTier, "decay_origin_source_class",
-                                              "decay_origin_actor_id", "success_count",
-                                              "failure_count"};
+constexpr std::string_view kChangedByUse[] = {graph::kDegradationTier, graph::kDecayClass,
+                                              graph::kDecayActor, graph::kSuccessCount,
+                                              graph::kFailureCount};
 
 // FORK_CONFLICT or LIMIT_EXCEEDED. `text` takes the place of the fault's own.
 std::unexpected<Error> refused(const PackFault& fault, std::string text = {}) {
@@ -85,8 +83,8 @@ kelbrant::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uu
   if (expired_us) {
     before.emplace("transaction_expired_at_us", pb::PValue::timestamp_us(*expired_us));
   }
-  move_attribute(attributes, kSourceClass, before, "source_class");
-  move_attribute(attributes, kActor, before, "actor_id");
+  move_attribute(attributes, graph::kOriginClass, before, "source_class");
+  move_attribute(attributes, graph::kOriginActor, before, "actor_id");
   for (const std::string_view key :
        {"authored_tx_at_us", "authored_tx_start_us", "authored_tx_end_us"}) {
     move_attribute(attributes, key, before, key);
@@ -102,8 +100,8 @@ kelbrant::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uu
   set(stamps::kForkedAt, pb::PValue::timestamp_us(fork.forked_at_us));
   set(stamps::kOriginalOrigin, pb::PValue::map_value(std::move(origin)));
   attributes.try_emplace(stamps::kCitationIds, pb::PValue::list_value({}));
-  set(kSourceClass, pb::PValue::int_value(std::to_underlying(pb::SourceClass::kExternal)));
-  set(kActor, pb::PValue::string_value(fork.origin));
+  set(graph::kOriginClass, pb::PValue::int_value(std::to_underlying(pb::SourceClass::kExternal)));
+  set(graph::kOriginActor, pb::PValue::string_value(fork.origin));
   return {};
 }
 

@@ -180,11 +180,11 @@ Checked<> Materializer::stamp_common(Attributes& attributes, Record& record) con
     TRY(stamp(attributes, stamps::kCitations, pb::PValue::list_value(std::move(summaries))));
   }
   if (!record.original_source_class.empty()) {
-    TRY(stamp(attributes, "origin_source_class",
+    TRY(stamp(attributes, graph::kOriginClass,
               pb::PValue::string_value(std::move(record.original_source_class))));
   }
   if (!record.original_actor.empty()) {
-    TRY(stamp(attributes, "origin_actor_id",
+    TRY(stamp(attributes, graph::kOriginActor,
               pb::PValue::string_value(std::move(record.original_actor))));
   }
   return {};

@@ -33,18 +33,17 @@ std::string lowercase(std::string_view text) {
 
 // A counter among the node's attributes; 0 if it is missing or not a valid count.
 uint32_t counter(const pb::NodeRecord& node, std::string_view name) {
-  const pb::PValue* const value = node.attributes.get(name);
-  const int64_t* const count = value ? value->kind.int_value() : nullptr;
+  const int64_t* const count = graph::integer_at(node.attributes, name);
   return count && std::in_range<uint32_t>(*count) ? static_cast<uint32_t>(*count) : 0;
 }
 
 pb::ProcedureInfo node_to_procedure_info(pb::NodeRecord node) {
   pb::ProcedureInfo procedure{.procedure_uuid = std::move(node.uuid),
-                              .success_count = counter(node, "success_count"),
-                              .failure_count = counter(node, "failure_count")};
-  pb::PValue* const title = node.attributes.get("title");
+                              .success_count = counter(node, graph::kSuccessCount),
+                              .failure_count = counter(node, graph::kFailureCount)};
+  pb::PValue* const title = node.attributes.get(graph::kTitle);
   if (auto* text = title ? title->kind.string_value() : nullptr) procedure.title = std::move(*text);
-  pb::PValue* const facts = node.attributes.get("supporting_facts");
+  pb::PValue* const facts = node.attributes.get(graph::kSupportingFacts);
   if (auto* list = facts ? facts->kind.list_value() : nullptr) {
     for (pb::PValue& fact : list->items) {
       if (auto* uuid = fact.kind.string_value()) {
@@ -92,7 +91,8 @@ class Procedures {
             return fail(edge::not_found(
                 "ReportProcedureOutcome: no such procedure in the requested group"));
           }
-          const std::string_view outcome = request.success ? "success_count" : "failure_count";
+          const std::string_view outcome =
+              request.success ? graph::kSuccessCount : graph::kFailureCount;
           const uint32_t count = counter(*node, outcome);
           node->attributes.insert_or_assign(
               outcome, pb::PValue::int_value(count < kMostCounted ? int64_t{count} + 1 : count));

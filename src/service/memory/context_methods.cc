@@ -77,9 +77,9 @@ Result<std::vector<pb::RecentElement>> recently_used(const graph::ShardView& at,
                                                      const graph::AclScope& scope, size_t limit) {
   const int64_t now_us = Clock::system().now_us();
   const auto kind_if_shown = [&](const Uuid16& uuid) -> Result<std::optional<pb::ResultKind>> {
-    if (const auto node = TRY(graph::get_node({at}, uuid))) {
+    if (const auto node = TRY(graph::get_node(at, uuid))) {
       if (scope.admits(*node) && !graph::is_superseded(*node)) return pb::ResultKind::kNode;
-    } else if (const auto edge = TRY(graph::get_edge({at}, uuid))) {
+    } else if (const auto edge = TRY(graph::get_edge(at, uuid))) {
       if (scope.admits(*edge) && !graph::has_ended(*edge, now_us)) return pb::ResultKind::kEdge;
     }
     return std::nullopt;
@@ -106,7 +106,7 @@ Result<std::vector<pb::RecentElement>> recently_used(const graph::ShardView& at,
     std::ranges::push_heap(latest, comes_first);
     return {};
   };
-  TRY(graph::visit_accesses({at}, scope.only_groups(), add));
+  TRY(graph::visit_accesses(at, scope.only_groups(), add));
   std::ranges::sort_heap(latest, comes_first);
   return latest;
 }
@@ -114,7 +114,7 @@ Result<std::vector<pb::RecentElement>> recently_used(const graph::ShardView& at,
 Result<std::vector<pb::RecentElement>> latest_turns(const graph::ShardView& at,
                                                     const Uuid16& session, size_t limit) {
   std::vector<pb::RecentElement> elements;
-  TRY(graph::visit_newest_turns({at}, session, [&](uint64_t seq, const pb::SessionMessage& turn) {
+  TRY(graph::visit_newest_turns(at, session, [&](uint64_t seq, const pb::SessionMessage& turn) {
     elements.push_back({working_memory_id(session, seq), pb::ResultKind::kUnspecified,
                         turn.last_touch_us / 1000, pb::RecentSource::kSession});
     return elements.size() < limit ? storage::Walk::kContinue : storage::Walk::kStop;

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "base/hash/blake3.h"
+#include "graph/attributes.h"
 #include "graph/names.h"
 #include "service/foreign_names.h"
 #include "service/group_call.h"
@@ -18,9 +19,9 @@ namespace kelbrant::service {
 namespace {
 
 using graph::AclTag;
+using graph::kStatus;
 using graph::Uuid16;
 
-constexpr std::string_view kStatus = "status";
 constexpr std::string_view kGoalId = "goal_id";
 
 bool is_reserved(std::string_view attribute) {

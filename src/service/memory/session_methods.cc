@@ -24,26 +24,25 @@ namespace kelbrant::service {
 namespace {
 
 using graph::AclTag;
+using graph::kSessionMaxAgeMs;
+using graph::kSessionState;
 using graph::Uuid16;
 
-constexpr std::string_view kState = "state";
 constexpr std::string_view kClosedAt = "closed_at_us";
-constexpr std::string_view kMaxAge = "enrich_max_age_ms";
 
 int64_t integer(const pb::NodeRecord& node, std::string_view key) {
-  const pb::PValue* value = node.attributes.get(key);
-  const int64_t* number = value ? value->kind.int_value() : nullptr;
+  const int64_t* const number = graph::integer_at(node.attributes, key);
   return number ? *number : 0;
 }
 
 pb::SessionInfo session_info(const pb::NodeRecord& node, std::string session_id) {
-  const std::string* const state = graph::text_at(node.attributes, kState);
+  const std::string* const state = graph::text_at(node.attributes, kSessionState);
   return {.session_uuid = node.uuid,
           .session_id = std::move(session_id),
           .state = state ? *state : "",
           .created_at_us = node.created_at_us,
           .closed_at_us = integer(node, kClosedAt),
-          .enrich_max_age_ms = integer(node, kMaxAge)};
+          .enrich_max_age_ms = integer(node, kSessionMaxAgeMs)};
 }
 
 // Notes in this node's statistics that the turns still in working memory when a session ends were
@@ -96,10 +95,11 @@ class Sessions {
               .group_id = request.group_id,
               .acl_tag = acl_tag,
               .created_at_us = write.now_us,
-              .attributes = {{std::string(kState), pb::PValue::string_value("open")},
-                             {std::string(kClosedAt), pb::PValue::int_value(0)},
-                             {std::string(kMaxAge), pb::PValue::int_value(std::max<int64_t>(
-                                                        0, request.enrich_max_age_ms))}}};
+              .attributes = {
+                  {std::string(kSessionState), pb::PValue::string_value("open")},
+                  {std::string(kClosedAt), pb::PValue::int_value(0)},
+                  {std::string(kSessionMaxAgeMs),
+                   pb::PValue::int_value(std::max<int64_t>(0, request.enrich_max_age_ms))}}};
           write.add(pb::Effect::put_node(created));
           return created;
         }));
@@ -120,7 +120,7 @@ class Sessions {
           if (!stored || stored->group_id != request.group_id) {
             return fail(edge::not_found("CloseSession: no session " + request.session_id));
           }
-          stored->attributes[kState] = pb::PValue::string_value("closed");
+          stored->attributes[kSessionState] = pb::PValue::string_value("closed");
           stored->attributes[kClosedAt] = pb::PValue::int_value(write.now_us);
           write.add(pb::Effect::put_node(*stored));
           return std::move(*stored);

@@ -11,8 +11,9 @@ namespace kelbrant::dream {
 Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const NewDreamJob& job,
                      const Clock& clock) {
   if (TRY(policies.find(job.group_id)).is_immutable) {
-    return fail(Error(Error::kFailedPrecondition,
-                      fmt::format("dream scope is immutable: group:{}", job.group_id)));
+    return fail(Error(
+        Error::kFailedPrecondition,
+        fmt::format("dream scope group:{} is immutable (dream_policy: immutable)", job.group_id)));
   }
   const auto add = [&](const std::optional<pb::DreamJob>& row,
                        int64_t now_us) -> Result<std::optional<pb::EffectsBatch>> {

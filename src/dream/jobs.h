@@ -42,7 +42,7 @@ struct NewDreamJob {
 };
 
 // Returns once the job is durable, or false if there is a job with this uuid already, whatever its
-// state. Fails with `kImmutable` if the group's memory may not be changed.
+// state. Fails with `kFailedPrecondition` if dreams may not change the group's memory.
 Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const NewDreamJob& job,
                      const Clock& clock = Clock::system());
 

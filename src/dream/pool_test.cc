@@ -275,7 +275,7 @@ TEST_F(DreamJobsTest, AnImmutableGroupIsLeftAlone) {
 
   const auto refused =
       enqueue(*shard.engine(), *policies, {.uuid = numbered_uuid(2), .group_id = "g1"}, clock);
-  EXPECT_EQ(error_text(refused), "dream scope is immutable: group:g1");
+  EXPECT_EQ(error_text(refused), "dream scope group:g1 is immutable (dream_policy: immutable)");
 }
 
 TEST_F(DreamJobsTest, WithoutADefaultBudgetOnlyGroupsWithAPolicyDream) {

@@ -38,11 +38,15 @@ class Dreams {
     const auto engine =
         TRY(route_group(call, *coordinator_, "TriggerDream", request.group_id, Access::kWrite));
     const Uuid16 job = storage::random_uuid();
-    TRY(dream::enqueue(*engine, *policies_,
-                       {.uuid = job,
-                        .group_id = request.group_id,
-                        .op = request.op,
-                        .params = std::move(request.params)}));
+    const auto queued = dream::enqueue(*engine, *policies_,
+                                       {.uuid = job,
+                                        .group_id = request.group_id,
+                                        .op = request.op,
+                                        .params = std::move(request.params)});
+    if (!queued && queued.error().code() == Error::kFailedPrecondition) {
+      return fail(edge::failed_precondition("dream scope is immutable: group:" + request.group_id));
+    }
+    TRY(queued);
     return pb::TriggerDreamResponse{.job_uuid = job.to_bytes(), .state = pb::DreamState::kPending};
   }
 

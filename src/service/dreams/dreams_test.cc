@@ -7,6 +7,7 @@
 #include "graph/queues/dream_jobs.h"
 #include "graph/rows.h"
 #include "service/testing/guard.h"
+#include "settings/resolver.h"
 #include "storage/testing/samples.h"
 #include "storage/uuid.h"
 
@@ -129,6 +130,15 @@ TEST_F(Dreams, AreQueuedAndCanBeFollowed) {
             "INVALID_ARGUMENT: TriggerDream: group_id is required (it routes to the owner shard)");
   EXPECT_EQ(error_text(status("g1", "x")),
             "INVALID_ARGUMENT: GetDreamStatus: job_uuid must be 16 bytes");
+}
+
+TEST(DreamsWithoutABudget, AreRefused) {
+  const auto settings = std::make_shared<settings::Resolver>(
+      [](std::string_view) -> std::optional<std::string> { return "0"; });
+  const TempDir dir;
+  const TestNode node(dir.path(), {.settings = settings});
+  EXPECT_EQ(error_text(node.call(Memory::kTriggerDream, {.group_id = "g1"})),
+            "FAILED_PRECONDITION: dream scope is immutable: group:g1");
 }
 
 TEST_F(Dreams, OfOtherGroupsAreNobodysBusiness) {

@@ -119,6 +119,7 @@ TEST_F(RecoveryTest, AdoptsLogsThatAreInNoOrder) {
     ASSERT_OK(db.remove("a", "gone"));
     ASSERT_OK(db->settle());
     EXPECT_EQ(names_in(disk, "db/cf-a", ".log").size(), 2u);  // that and the stray one
+    EXPECT_THAT(names_in(disk, "db/cf-a", ".s1"), testing::IsEmpty());
   }
 }
 

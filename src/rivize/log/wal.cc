@@ -18,15 +18,17 @@ constexpr uint64_t kHighestNumber = std::numeric_limits<uint64_t>::max() / 2;
 // More bytes than this are not deferred, as the copy would cost more than it saves.
 constexpr size_t kMostDeferred = 64 << 10;
 
-// Older versions spread a log file over stripes. They are only read.
-constexpr std::string_view kStripes[] = {"", ".s1", ".s2", ".s3"};
+// Older versions spread a log file over stripes, of which the first is removed first: those without
+// it are flushed. They are only read.
+constexpr std::string_view kStripes[] = {".log", ".log.s1", ".log.s2", ".log.s3"};
 
 std::optional<uint64_t> number_in(std::string_view file_name, std::string_view prefix) {
-  constexpr std::string_view kEnding = ".log";
-  if (!file_name.starts_with(prefix) || !file_name.ends_with(kEnding)) return std::nullopt;
-  file_name.remove_prefix(prefix.size());
-  file_name.remove_suffix(kEnding.size());
-  return parse_decimal(file_name);
+  if (!file_name.starts_with(prefix)) return std::nullopt;
+  const size_t dot = file_name.find('.');
+  if (dot == file_name.npos || std::ranges::count(kStripes, file_name.substr(dot)) == 0) {
+    return std::nullopt;
+  }
+  return parse_decimal(file_name.substr(prefix.size(), dot - prefix.size()));
 }
 
 // After a failed fsync the kernel keeps the pages but takes them for clean: replay can read them,
@@ -67,10 +69,12 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
     if (number > kHighestNumber) {
       return fail(Error(Error::Kind::kCorruption, "log number out of range"));
     }
+    const bool is_flushed = std::ranges::count(file_names, name.file(number)) == 0;
     for (const std::string_view stripe : kStripes) {
-      const std::string file_name = fmt::format("{}{}", name.file(number), stripe);
-      if (!stripe.empty() && std::ranges::count(file_names, file_name) == 0) continue;
+      const std::string file_name = fmt::format("{}{}{}", name.prefix, number, stripe);
+      if (std::ranges::count(file_names, file_name) == 0) continue;
       const std::string& path = replayed.paths.emplace_back(name.dir + '/' + file_name);
+      if (is_flushed) continue;
       const std::unique_ptr<File> file = TRY(file_system.open(path, OpenMode::kRead));
       const FramesRead frames = TRY(read_frames(*file, visit));
       replayed.is_cut_off |= frames.is_cut_off;

@@ -23,6 +23,7 @@
 #include "node/group_store.h"
 #include "node/known_members.h"
 #include "raft/net/shard_host.h"
+#include "storage/format.h"
 
 namespace kelbrant::node {
 namespace {
@@ -201,6 +202,8 @@ Outcome<> open(Node& node) {
   for (const Peer& peer : cluster.peers) addresses.emplace(peer.id, peer.address);
   for (const auto& [id, address] : addresses) voters.push_back(id);
   TRY(make_private_dir(dir, "dod-raft"));
+  // Before the logs are opened: an older program that is to go on with them could not read them.
+  TRY(in_context(opening(dir + "/meta"), storage::check_format(dir + "/meta")));
   const bool is_new = TRY(check_owner(dir, *cluster.node_id));
   const auto members = std::make_shared<KnownMembers>(dir);
   TRY(set_aside_damaged_logs(raft_dir(dir), *members));

@@ -109,6 +109,22 @@ TEST(Store, LeavesOneWithRowsOfAnotherFormatAsItIs) {
   }
 }
 
+// An open would convert its logs.
+TEST(Store, LeavesAnOlderOneToTheProgramThatCanReadIt) {
+  const TempDir dir;
+  const rivize::Options older{.path = dir.path()};
+  {
+    rivize::DB db = must(rivize::DB::open(older));
+    const auto families = must(db.create_column_families({{"s_meta", {}}, {"g_node", {}}}));
+    rivize::Txn txn = db.begin();
+    must(txn.put(*families[1], keys::node_key(1, {}), "row"));
+    must(txn.commit());
+  }
+  EXPECT_THAT(error_text(Store::open(dir.path(), test_store_options())),
+              HasSubstr("an earlier version filled this store"));
+  must(rivize::DB::open(older));
+}
+
 CHILD_MAIN(open_with_the_process_budget) {
   must(Store::open(args[0]));
   const StoreOptions defaults;

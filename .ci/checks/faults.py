@@ -22,7 +22,7 @@ import grpc
 
 from console import get
 from harness import (BUILD, Client, Cluster, FreePort, Node, accepts, check, eventually, expect,
-                     group_on, leader_named_by, read, run, struct)
+                     group_on, leader_named_by, mint, read, run, struct)
 
 SHARDS = (1, 2, 3)
 TIMES = int(os.environ.get("KELBRANT_FAULT_TIMES", 4))
@@ -793,28 +793,70 @@ def a_bad_block_of_a_log_costs_a_cluster_nothing():
         expect_equal_replicas(cluster.nodes, shards=(1,))
 
 
-@check
-def a_second_cluster_at_the_address_of_a_member_says_so():
-    with Cluster(2, "--owner-shards", "1") as cluster:
-        lost = cluster.nodes[0]
-        lost.kill()
-        shutil.rmtree(lost.data_dir)
-        lost.flags = ()  # as before the other had joined
-        lost.start()
-        eventually(lambda: "start it with all members in --peers" in lost.output())
+def members():
+    """How many members the first node knows of each group."""
+    return [line.count("=") for line in read("node-0/members").decode().splitlines()]
 
 
 @check
 def a_node_knows_whether_it_is_alone():
-    def members():
-        return [line.count("=") for line in read("node-0/members").decode().splitlines()]
-
     with Cluster(1, "--owner-shards", "1") as cluster:
         eventually(lambda: members() == [1, 1])
         cluster.join()
         eventually(lambda: members() == [2, 2], PATIENCE)
         cluster.call("LeaveCluster", repeatable=True, node_id=1)
         eventually(lambda: members() == [1, 1], PATIENCE)
+
+
+def expect_no_second_cluster(node):
+    """It ends without having confirmed anything, and says what to start it with."""
+    said = len(node.output())
+    client = connect(node.launch())
+
+    def has_ended():
+        assert not accepts(client.AddEpisode, group_id="g", session_id="lost", content=b"hello")
+        return not node.is_running()
+    eventually(has_ended)
+    expect(node.process.returncode, 1)
+    assert "add --node-id 0 and all members in --peers" in node.output()[said:]
+
+
+@check
+def a_member_without_its_disk_founds_no_second_cluster():
+    """It starts with its command from when it was alone."""
+    with Cluster(1, "--owner-shards", "2") as cluster:
+        turns = Turns(cluster.call)
+        turns.add()
+        for size in 2, 3:
+            cluster.join()
+            eventually(lambda: members() == [size] * 3, PATIENCE)
+        first = cluster.nodes[0]
+        for without_others in first.flags, ():
+            turns.add()
+            first.kill()
+            shutil.rmtree(first.data_dir)
+            first.flags = without_others
+            for _ in range(2):
+                expect_no_second_cluster(first)
+            first.flags = cluster.node(0).flags
+            first.start()
+            eventually(lambda: members() == [3] * 3, PATIENCE)
+        turns.add()
+        turns.expect_all()
+        expect_equal_replicas(cluster.nodes, shards=(1, 2))
+
+
+@check
+def certificates_do_not_keep_a_member_from_learning_that():
+    mint("node")
+    tls = ("--tls", "manual", "--tls-ca", "node-ca.pem", "--tls-cert", "node.pem", "--tls-key", "node.key")
+    with Cluster(2, "--owner-shards", "1", *tls) as cluster:
+        first, other = cluster.nodes
+        eventually(lambda: re.search(" applied=[1-9]", other.output()))
+        first.kill()
+        shutil.rmtree(first.data_dir)
+        first.flags = tls
+        expect_no_second_cluster(first)
 
 
 @check

@@ -8,6 +8,7 @@
 
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstddef>
 #include <memory>
@@ -61,6 +62,10 @@ struct ServerOptions {
   // The hosts whose web pages may call a port without a gate, besides IP addresses and "localhost"
   // (edge/grpc/origins.h).
   std::vector<std::string> host_names;
+
+  // While it is false, calls wait, but for those of methods with `MethodOptions::admits`. Without
+  // it none do. It outlives the server.
+  const std::atomic<bool>* is_open = nullptr;
 
   std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted
   std::shared_ptr<Ledger> memory;       // for all that callers make the port hold; by default 1 GiB

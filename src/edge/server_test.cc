@@ -2,6 +2,8 @@
 
 #include "edge/server.h"
 
+#include <atomic>
+#include <future>
 #include <list>
 #include <thread>
 #include <vector>
@@ -137,6 +139,28 @@ TEST(Server, BindsOnlyAFreeAddressAndKeepsEarlyCallersWaiting) {
   EXPECT_EQ(early.await_end(call).status(), "12");
   server.reset();
   EXPECT_OK(Listener::bind(address));
+}
+
+TEST(Server, LetsCallsWaitUntilItIsOpen) {
+  std::atomic<bool> is_open = false;
+  TestPort port({.is_open = &is_open});
+  const StockChannel channel = stock_channel(port.address());
+  const auto ask_for = [&](const char* method) {
+    return std::async(std::launch::async, [&, method] { return ask(channel, method, "hi"); });
+  };
+  auto quick = ask_for("Echo");
+  auto pooled = ask_for("EchoPooled");
+  EXPECT_EQ(quick.wait_for(100ms), std::future_status::timeout);
+  EXPECT_EQ(pooled.wait_for(0ms), std::future_status::timeout);
+  is_open = true;
+  EXPECT_EQ(quick.get(), "hi");
+  EXPECT_EQ(pooled.get(), "hi");
+
+  is_open = false;
+  auto refused = ask_for("Echo");
+  EXPECT_EQ(refused.wait_for(100ms), std::future_status::timeout);
+  port.stop();
+  EXPECT_NE(refused.get(), "hi");
 }
 
 TEST(Server, HoldsMessagesToTheLimitsOfTheirMethod) {

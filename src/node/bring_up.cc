@@ -99,6 +99,7 @@ Result<std::unique_ptr<edge::Server>> bring_up(Node& node) {
 
   edge::ServerOptions options{.gate = node.handles.gate,
                               .host_names = node.config.cluster.host_names(),
+                              .is_open = &node.is_open,
                               .metrics = node.handles.rpc_metrics,
                               .memory = storage::callers_memory(),
                               .io_threads = storage::CpuBudget::global().cores(),
@@ -107,7 +108,10 @@ Result<std::unique_ptr<edge::Server>> bring_up(Node& node) {
   if (node.tls) options.tls = node.tls->server_config();
   service::add_methods(node.handles, node.routes);
   edge::add_reflection(node.routes);
-  return TRY(edge::Server::start(std::move(listener), std::move(node.routes), std::move(options)));
+  auto server =
+      TRY(edge::Server::start(std::move(listener), std::move(node.routes), std::move(options)));
+  TRY(open_to_clients(node));
+  return server;
 }
 
 }  // namespace kelbrant::node

@@ -4,6 +4,8 @@
 
 #pragma once
 
+#include <atomic>
+#include <chrono>
 #include <memory>
 #include <string>
 #include <utility>
@@ -26,6 +28,8 @@ struct NodeConfig {
   std::string data_dir;
   std::string listen;                    // once it is bound, with the port that was given out
   settings::Resolver::Flags flags = {};  // which gave these settings
+  // How long a new node without peers waits to be greeted (first_start.h).
+  std::chrono::milliseconds patience = std::chrono::seconds(1);
 };
 
 // Everything that belongs to a running node, filled in while it starts.
@@ -49,6 +53,8 @@ struct Node {
   service::Collaborators handles;                 // what its parts and services share
   std::shared_ptr<meta::MetaHandle> meta_handle;  // null without a cluster
   std::shared_ptr<ConsoleServer> console;         // null if it is off or its address is busy
+
+  std::atomic<bool> is_open = true;  // to clients, and not only to other nodes
 
   std::vector<std::shared_ptr<exec::Engine>> shards;  // in ascending order
   edge::Routes routes;                                // for methods of no service

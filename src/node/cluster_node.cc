@@ -20,6 +20,7 @@
 #include "meta/initial_placement.h"
 #include "meta/meta_applier.h"
 #include "meta/meta_group.h"
+#include "node/first_start.h"
 #include "node/group_store.h"
 #include "node/known_members.h"
 #include "raft/net/shard_host.h"
@@ -54,40 +55,6 @@ Outcome<> make_private_dir(const std::string& parent, std::string_view name) {
   const std::string dir = fmt::format("{}/{}", parent, name);
   if (::mkdir(dir.c_str(), 0700) == 0 || errno == EEXIST) return {};
   return in_context(opening(dir), IoResult<>(fail(IoError::from_errno(errno))));
-}
-
-std::string owner_path(const std::string& dir) { return dir + "/node-id"; }
-
-bool is_missing(const std::string& path) {
-  const auto found = FileSystem::real().stat(path);
-  return !found && found.error().is_not_found();
-}
-
-// Follows the id until the node has once got as far as to promise anything to anybody.
-constexpr std::string_view kFirstStart = " starting for the first time";
-
-Outcome<> write_owner(const std::string& dir, uint64_t id, std::string_view remark = {}) {
-  const std::string path = owner_path(dir);
-  return in_context(opening(path), FileSystem::real().replace_file(
-                                       path, path + ".tmp", fmt::format("{}{}\n", id, remark)));
-}
-
-// Returns whether the node is new. Refuses a data directory that was made for another node id:
-// under a new id, the node would not know the votes in it for its own, and could vote twice.
-Outcome<bool> check_owner(const std::string& dir, uint64_t id) {
-  const IoResult<Bytes> stored = FileSystem::real().read_file(owner_path(dir), 64);
-  if (!stored && stored.error().is_not_found()) {
-    // The file is older than any log. If only the file is gone, others count on the node.
-    const bool is_new = is_missing(raft_dir(dir) + "/MANIFEST");
-    TRY(write_owner(dir, id, is_new ? kFirstStart : ""));
-    return is_new;
-  }
-  const Bytes content = TRY(in_context(opening(owner_path(dir)), stored));
-  std::string_view owner = trim_white_space(content);
-  const bool is_new = owner.ends_with(kFirstStart);
-  if (is_new) owner.remove_suffix(kFirstStart.size());
-  if (owner == std::to_string(id)) return is_new;
-  return fail(Failure{fmt::format("{} belongs to node {}, and this is node {}", dir, owner, id)});
 }
 
 // The peers that vote in the meta group. Members that are no peers are ignored.
@@ -204,7 +171,8 @@ Outcome<> open(Node& node) {
   TRY(make_private_dir(dir, "dod-raft"));
   // Before the logs are opened: an older program that is to go on with them could not read them.
   TRY(in_context(opening(dir + "/meta"), storage::check_format(dir + "/meta")));
-  const bool is_new = TRY(check_owner(dir, *cluster.node_id));
+  const bool has_peers = addresses.size() > 1;
+  const Past past = TRY(begin_start(dir, *cluster.node_id, has_peers));
   const auto members = std::make_shared<KnownMembers>(dir);
   TRY(set_aside_damaged_logs(raft_dir(dir), *members));
   const auto remember = [members](raft::GroupId group, const raft::ConfState& conf,
@@ -215,7 +183,7 @@ Outcome<> open(Node& node) {
       TRY(in_context(opening_group(dir), raft::ShardHost::new_unserved(
                                              {.node = *cluster.node_id,
                                               .raft_dir = raft_dir(dir),
-                                              .has_promised = !is_new,
+                                              .has_promised = past != Past::kNone,
                                               .peers = std::move(addresses),
                                               .tls = node.tls,
                                               .remember_members = remember,
@@ -242,7 +210,8 @@ Outcome<> open(Node& node) {
   for (const pb::ShardInfo& shard : shards) {
     node.shards.push_back(TRY(opener.open(shard.shard_id)));
   }
-  if (is_new) TRY(write_owner(dir, *cluster.node_id));
+  node.is_open = past != Past::kNone || has_peers;
+  if (past != Past::kKnown && node.is_open) TRY(end_first_start(dir, *cluster.node_id));
 
   host->raft_transport_service()->add_to(node.routes);
   if (const auto allowed = cluster.check_peers_allowed(); !allowed) {
@@ -264,21 +233,29 @@ Outcome<> open(Node& node) {
   return {};
 }
 
+Result<> in_bring_up(const Outcome<>& done) {
+  if (done) return {};
+  return fail(Error(Error::kInternal, "raft cluster bring-up failed: " + done.error().text));
+}
+
 }  // namespace
 
 Result<> open_cluster_node(Node& node) {
-  const auto in_bring_up = [](const Outcome<>& done) -> Result<> {
-    if (!done)
-      return fail(Error(Error::kInternal, "raft cluster bring-up failed: " + done.error().text));
-    return {};
-  };
   TRY(in_bring_up(identify(node)));
   // A new directory keeps the id and the peers that it is opened with. If the address is taken,
   // they may be wrong as well, so neither is stored.
-  if (is_missing(owner_path(node.config.data_dir))) {
-    TRY(edge::Listener::bind(node.config.listen));
-  }
+  const auto owner = FileSystem::real().stat(node.config.data_dir + "/node-id");
+  if (!owner && owner.error().is_not_found()) TRY(edge::Listener::bind(node.config.listen));
   return in_bring_up(open(node));
+}
+
+Result<> open_to_clients(Node& node) {
+  if (node.is_open) return {};
+  TRY(in_bring_up(await_greeting(node.config.data_dir, *node.config.cluster.node_id,
+                                 *node.handles.host->raft_transport_service(),
+                                 node.config.patience)));
+  node.is_open = true;
+  return {};
 }
 
 }  // namespace kelbrant::node

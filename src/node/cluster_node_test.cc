@@ -18,7 +18,7 @@ namespace kelbrant::node {
 namespace {
 
 NodeConfig lone_node(const std::string& dir, uint32_t owner_shards) {
-  NodeConfig config{.data_dir = dir, .listen = "127.0.0.1:0"};
+  NodeConfig config{.data_dir = dir, .listen = "127.0.0.1:0", .patience = {}};
   config.cluster.stand_alone(config.listen);
   config.cluster.owner_shards = owner_shards;
   return config;

@@ -108,14 +108,18 @@ Outcome<> check_nothing_is_set_aside(const std::string& raft_dir) {
 
 std::string raft_dir(const std::string& data_dir) { return data_dir + "/dod-raft"; }
 
+Outcome<std::unique_ptr<File>> lock_logs(const std::string& raft_dir) {
+  const std::string context = "lock " + raft_dir;
+  auto lock =
+      TRY(in_context(context, FileSystem::real().open(raft_dir + "/LOCK", OpenMode::kUpdate)));
+  if (!TRY(in_context(context, lock->try_lock(File::Lock::kExclusive)))) lock.reset();
+  return lock;
+}
+
 Outcome<> set_aside_damaged_logs(const std::string& raft_dir, const KnownMembers& members) {
   if (!storage::is_damaged(raft_dir)) return {};
-  const std::string context = "set aside " + raft_dir;
-  // If another process still has it open, this one learns so when it tries to open it.
-  const auto lock =
-      TRY(in_context(context, FileSystem::real().open(raft_dir + "/LOCK", OpenMode::kUpdate)));
-  if (!TRY(in_context(context, lock->try_lock(File::Lock::kExclusive)))) return {};
-
+  const auto lock = TRY(lock_logs(raft_dir));
+  if (!lock) return {};
   const std::string old = old_store(raft_dir);
   if (!members.has_others()) {
     TRY(check_nothing_is_set_aside(raft_dir));

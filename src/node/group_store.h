@@ -25,6 +25,7 @@
 #include <memory>
 #include <string>
 
+#include "base/files/file.h"
 #include "node/known_members.h"
 #include "raft/error.h"
 #include "raft/net/shard_host.h"
@@ -34,6 +35,10 @@
 namespace kelbrant::node {
 
 std::string raft_dir(const std::string& data_dir);
+
+// Keeps other processes from opening the logs. Null if one has: this one learns so when it tries to
+// open them, and must leave all stores alone until then.
+raft::Outcome<std::unique_ptr<File>> lock_logs(const std::string& raft_dir);
 
 // To be called before the logs are opened. A node alone fails if earlier damaged ones are still
 // there, or a store that was not filled from these yet: it would take the part that it has for the

@@ -17,6 +17,10 @@ void watch_disk(Node& node);            // ends the process when a start will he
 void start_load_balancing(Node& node);  // reports loads; unless switched off, splits hot shards
 void settle(Node& node);                // waits until a cluster of one can serve
 
+// cluster_node.cc: the last of all, once the port is open to other nodes.
+Result<> open_to_clients(
+    Node& node);  // a new node without peers waits for a moment (first_start.h)
+
 // peers.cc
 void become_cluster_of_one(Node& node);  // what operators see of a node without a cluster
 void install_internal_keyring(Node& node);

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <atomic>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -37,14 +38,24 @@ std::optional<pb::NodeInfo> read_row(const storage::Store& meta, uint64_t id) {
 class ClusterWatcher {
  public:
   explicit ClusterWatcher(const Node& node)
-      : host_(node.handles.host), routing_(node.handles.routing), encrypts_(node.tls != nullptr) {
+      : is_open_(node.is_open), host_(node.handles.host), routing_(node.handles.routing) {
     for (const Peer& peer : node.config.cluster.peers) given_.emplace(peer.id, peer.address);
   }
 
   void look() {
     const auto now = routing_->current();
     host_->peers()->replace_all(find_peers(now->table().nodes));
-    if (encrypts_) get_to_know_peers();
+    // Early, as that teaches this node the certificate of each. Two followers might first meet when
+    // their leader is lost, and the user may have forbidden new certificates by then.
+    host_->greet_peers();
+    if (is_open_ && host_->raft_transport_service()->is_taken_for_member() &&
+        !std::exchange(has_warned_, true)) {
+      log_line(
+          "kelbrant: another node takes this one for a member of its cluster, but this one has no "
+          "peers, and the other never gets what it confirms. If the other was let go, stop it. If "
+          "the disk of this one was lost or is not mounted, stop this one, move its data directory "
+          "aside, and start it again: it then says how to go on");
+    }
     if (now == std::exchange(seen_, now)) return;
     for (const pb::ShardInfo& shard : now->table().shards) {
       if (host_->hosts(shard.shard_id) || !reported_.insert(shard.shard_id).second) continue;
@@ -76,20 +87,13 @@ class ClusterWatcher {
     });
   }
 
-  // Connects to all peers early, to learn their certificates. Two followers might first meet when
-  // their leader is lost, and the user may have forbidden new certificates by then.
-  void get_to_know_peers() const {
-    for (const auto& [id, address] : host_->peers()->all()) {
-      if (id != host_->node_id()) (void)host_->channels()->message_channel(id, address);
-    }
-  }
-
+  const std::atomic<bool>& is_open_;
   const std::shared_ptr<raft::ShardHost> host_;
   const std::shared_ptr<const meta::RoutingCache> routing_;
-  const bool encrypts_;
   raft::PeerDirectory::Addresses given_;  // by the flags
   std::shared_ptr<const meta::Routing> seen_;
   std::set<uint32_t> reported_;
+  bool has_warned_ = false;
 };
 
 }  // namespace

@@ -18,6 +18,7 @@ size_t half_of_the_descriptors() {
 Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
     : routes_(std::move(routes)),
       gate_(options.gate),
+      is_open_(options.is_open),
       origins_(gate_ != nullptr, options.host_names),
       metrics_(options.metrics),
       limits_(options.threads),

@@ -35,6 +35,10 @@ class Dispatcher {
   // A path that is not served gets a route without a handler.
   Target find(std::string_view path) const;
 
+  bool is_open_for(const Route& route) const {
+    return is_open_ == nullptr || *is_open_ || route.options.admits;
+  }
+
   const Origins& origins() const { return origins_; }
 
   // Null if calls of this path pass freely.
@@ -76,6 +80,7 @@ class Dispatcher {
   const Routes routes_;
   const Route unserved_{.kind = CallKind::kUnary};
   const std::shared_ptr<const Gate> gate_;
+  const std::atomic<bool>* const is_open_;
   const Origins origins_;
   const std::shared_ptr<RpcMetrics> metrics_;
   const ThreadLimits limits_;

@@ -13,6 +13,9 @@ constexpr size_t kEnoughBody = 64 << 10;
 
 constexpr std::chrono::seconds kLeaseInterval{1};
 
+// How often calls look whether the port is open.
+constexpr std::chrono::milliseconds kOpeningInterval{5};
+
 // In the time that a caller may stall (`Timeouts::opening`), at least so much of his request has to
 // arrive, or of the answer to be read.
 constexpr uint64_t kLeastProgress = 16 << 10;
@@ -264,7 +267,7 @@ bool Exchange::start_handler(const LiveCall::Intake& intake) {
     if (!intake.ready) return false;
     if (intake.broken) return !call_.read().has_value();
   }
-  if (!route.options.may_block) {
+  if (!route.options.may_block && caller_->dispatcher.is_open_for(route)) {
     stage_ = Stage::kHandled;
     call_.begin_work();
     run();
@@ -291,6 +294,8 @@ bool Exchange::hand_over(Stage stage, ThreadClaim::Kind kind) {
 
 // Runs the gate or the handler, often on a worker thread. `stage_` does not change meanwhile.
 void Exchange::run() {
+  while (!caller_->dispatcher.is_open_for(*target_.route) && call_.sleep_for(kOpeningInterval)) {
+  }
   if (stage_ == Stage::kAtGate) {
     return call_.end_gate(call_.cancelled() ? Result<>() : gate_->admit(call_));
   }

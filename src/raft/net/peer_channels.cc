@@ -8,6 +8,7 @@
 #include "base/text/text.h"
 #include "edge/certificates.h"
 #include "raft/config.h"
+#include "wire/pb/raft.h"
 
 namespace kelbrant::raft {
 
@@ -60,6 +61,21 @@ const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string&
   if (found == channels_.end()) return nullptr;
   const Channels& channels = found->second;
   return channels.target == target && channels.pins == pins ? &channels : nullptr;
+}
+
+void PeerChannels::greet(NodeId node, const std::string& address) {
+  const auto channel = message_channel(node, address);
+  const bool is_connected = channel && channel->connect(0ms);
+  {
+    MutexLock lock(mutex_);
+    const auto known = channels_.find(node);
+    if (known == channels_.end()) return;
+    if (std::exchange(known->second.is_greeted, is_connected) || !is_connected) return;
+  }
+  channel->call_async(
+      pb::RaftService::kDeliver, {},
+      {.timeout = 5s, .metadata = {{std::string(kMemberHeader), std::to_string(node)}}},
+      [](const auto&) {});
 }
 
 void PeerChannels::explain(NodeId node, const std::string& address, const wire::Status& failure) {

@@ -14,6 +14,7 @@
 #include <optional>
 #include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 
 #include "base/threads/mutex.h"
@@ -27,6 +28,9 @@ namespace kelbrant::raft {
 
 // The largest reply, or item of a reply stream, that a node sends to another.
 inline constexpr size_t kMaxReplyBytes = (9 << 20) + 64;
+
+// With it, a member of a cluster tells another one by which number it knows it.
+inline constexpr std::string_view kMemberHeader = "kelbrant-member";
 
 class PeerChannels {
  public:
@@ -44,6 +48,11 @@ class PeerChannels {
   // while the peer's certificate is still being fetched.
   Outcome<wire::Channel> message_channel(NodeId node, const std::string& address);
 
+  // To be called again and again by a member of a cluster, for another one. Connects to it, if it
+  // can, and sends `kMemberHeader` over each new connection: whoever has lost its disk learns so
+  // that it is a member. Never waits.
+  void greet(NodeId node, const std::string& address);
+
   // Tells the operator, once, if a call has failed because the peer cannot prove who it is.
   void explain(NodeId node, const std::string& address, const wire::Status& failure);
 
@@ -53,6 +62,7 @@ class PeerChannels {
     uint64_t pins;  // their version when these were opened
     wire::Channel messages;
     wire::Channel calls;
+    bool is_greeted = false;  // over the present connection
   };
 
   Outcome<wire::Channel> find_or_open(NodeId node, const std::string& address,

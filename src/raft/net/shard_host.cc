@@ -1,5 +1,6 @@
 #include "raft/net/shard_host.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <fmt/format.h>
@@ -189,6 +190,19 @@ kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId le
   auto answer = TRY(channel->call(pb::RaftService::kClientWrite, request, {.timeout = timeout}));
   if (!answer.reply) return fail(edge::internal("empty ClientWrite reply from " + name()));
   return std::move(*answer.reply);
+}
+
+void ShardHost::greet_peers() const {
+  const bool is_member = std::ranges::any_of(
+      groups_->nodes(), [](const auto& group) { return group->shared_status().is_member(); });
+  for (const auto& [node, address] : peers_->all()) {
+    if (node == node_) continue;
+    if (is_member) {
+      channels_->greet(node, address);
+    } else {
+      (void)channels_->message_channel(node, address);
+    }
+  }
 }
 
 void ShardHost::install_internal_rpc_keyring(std::shared_ptr<const InternalRpcKeyring> keyring) {

@@ -90,6 +90,10 @@ class ShardHost final : public GroupLeadership {
       NodeId leader, GroupId group, pb::RaftCommand command,
       Timeout timeout = std::chrono::seconds(30));
 
+  // To be called again and again. Keeps a connection to each peer, and greets those of a cluster
+  // that this node belongs to (`PeerChannels::greet`).
+  void greet_peers() const;
+
   // From now on requests are signed and verified with these keys.
   void install_internal_rpc_keyring(std::shared_ptr<const InternalRpcKeyring> keyring);
 

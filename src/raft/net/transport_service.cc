@@ -1,10 +1,10 @@
 #include "raft/net/transport_service.h"
 
+#include <string>
 #include <utility>
 
 #include <fmt/core.h>
 
-#include "base/log.h"
 #include "raft/codec.h"
 #include "raft/config.h"
 #include "raft/leadership.h"
@@ -78,20 +78,16 @@ void RaftTransportService::add_to(edge::Routes& routes) {
 }
 
 edge::Result<> RaftTransportService::admit(const edge::Call& call) const {
+  const bool has_peers = parts_.peers->has_other_than(parts_.self);
+  if (!has_peers && call.metadata().text(kMemberHeader) == std::to_string(parts_.self)) {
+    is_taken_for_member_ = true;
+  }
   if (parts_.is_peer && !parts_.is_peer(call.peer())) {
     return fail(
         edge::unauthenticated("dod raft transport requires a verified peer TLS certificate"));
   }
   // Otherwise any client of a node without peers could bypass the access gate.
-  if (!parts_.peers->has_other_than(parts_.self)) {
-    if (!called_as_member_.exchange(true)) {
-      log_line(
-          "kelbrant: another node takes this one for a member of its cluster, but it has no peers. "
-          "If its disk was lost or is not mounted, stop it, and start it with all members in "
-          "--peers: what it confirms now, the others never get");
-    }
-    return fail(edge::permission_denied("this node has no peers"));
-  }
+  if (!has_peers) return fail(edge::permission_denied("this node has no peers"));
   return {};
 }
 
@@ -112,6 +108,7 @@ edge::Result<> RaftTransportService::check(const pb::PackArtifactReadReq& reques
 }
 
 edge::Result<pb::RaftDeliverAck> RaftTransportService::deliver(pb::RaftMessage message) const {
+  if (message.payload.empty()) return pb::RaftDeliverAck();  // a greeting
   auto decoded = decode<core::Message>(message.payload);
   if (!decoded) {
     return fail(edge::invalid_argument("undecodable raft message: " + decoded.error().message()));

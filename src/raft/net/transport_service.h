@@ -65,6 +65,10 @@ class RaftTransportService : public std::enable_shared_from_this<RaftTransportSe
   // message is taken from a stranger.
   edge::Result<> admit(const edge::Call& call) const;
 
+  // Whether a caller takes this node, which has no peers, for a member of its cluster. Anybody can
+  // say so: if the node has lost its disk, it knows none of the others and no certificate.
+  bool is_taken_for_member() const { return is_taken_for_member_; }
+
   // Requests that read packs must be signed, too. Their methods are offered in pack/installed/.
   edge::Result<> check(const pb::PackSourceReadReq& request) const;
   edge::Result<> check(const pb::PackArtifactReadReq& request) const;
@@ -81,7 +85,7 @@ class RaftTransportService : public std::enable_shared_from_this<RaftTransportSe
                                 const edge::Writer<pb::RaftSnapshotChunk>& chunks) const;
 
   const TransportParts parts_;
-  mutable std::atomic<bool> called_as_member_ = false;  // although it has no peers
+  mutable std::atomic<bool> is_taken_for_member_ = false;
 };
 
 }  // namespace kelbrant::raft

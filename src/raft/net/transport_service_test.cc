@@ -128,6 +128,14 @@ TEST_F(TransportServiceTest, ANodeWithoutPeersServesNobody) {
   channel_.emplace(host_->address());
   EXPECT_EQ(client_write(kGroup, text_command(kGroup, "a")),
             "PERMISSION_DENIED: this node has no peers");
+
+  // But it hears who takes it for a member.
+  for (const std::string known_as : {"2", "1"}) {
+    EXPECT_FALSE((*host_)->raft_transport_service()->is_taken_for_member());
+    EXPECT_FALSE(channel_->call(pb::RaftService::kDeliver, {},
+                                {.metadata = {{std::string(kMemberHeader), known_as}}}));
+  }
+  EXPECT_TRUE((*host_)->raft_transport_service()->is_taken_for_member());
 }
 
 TEST_F(TransportServiceTest, KeyRotationsAreAlwaysSigned) {

@@ -71,7 +71,8 @@ using std::chrono::milliseconds;
 // grpc++ would wait up to two minutes between attempts, long after a restarted peer is back, and
 // half a minute before it notices that the peer's name has a new address.
 constexpr milliseconds kFirstReconnectDelay(100);
-constexpr milliseconds kLongestReconnectDelay(1000);
+constexpr milliseconds kLongestReconnectDelay(250);
+constexpr milliseconds kNameLookupInterval(1000);
 
 // Beyond this a deadline would overflow the clock's type.
 constexpr milliseconds kLongestTimeout = std::chrono::years(100);
@@ -95,7 +96,7 @@ grpc::ChannelArguments arguments_for(const ChannelOptions& options) {
   set(GRPC_ARG_MIN_RECONNECT_BACKOFF_MS, options.connect_timeout);  // despite its name
   set(GRPC_ARG_INITIAL_RECONNECT_BACKOFF_MS, kFirstReconnectDelay);
   set(GRPC_ARG_MAX_RECONNECT_BACKOFF_MS, kLongestReconnectDelay);
-  set(GRPC_ARG_DNS_MIN_TIME_BETWEEN_RESOLUTIONS_MS, kLongestReconnectDelay);
+  set(GRPC_ARG_DNS_MIN_TIME_BETWEEN_RESOLUTIONS_MS, kNameLookupInterval);
   if (options.keep_alive) {
     set(GRPC_ARG_KEEPALIVE_TIME_MS, options.keep_alive->interval);
     set(GRPC_ARG_KEEPALIVE_TIMEOUT_MS, options.keep_alive->timeout);

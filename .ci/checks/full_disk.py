@@ -1,30 +1,56 @@
 """Nodes whose disks fill up."""
 
+import contextlib
 import functools
+import itertools
 import os
 import uuid
 
 import grpc
 
 from enrichment import STORY, check_story, tell
-from harness import (Cluster, check, eventually, expect, group_on, node_with_models, run, struct,
-                     values)
+from harness import (Cluster, Node, accepts, check, eventually, expect, group_on, node_with_models,
+                     run, struct, values)
 
-OWN_MOUNTS = ["unshare", "--map-root-user", "--mount"]
+check_with_mounts = functools.partial(check, prefix=["unshare", "--map-root-user", "--mount"])
 
 
-@functools.partial(check, prefix=OWN_MOUNTS)
-def a_full_disk_costs_no_confirmed_turn():
-    os.mkdir("data")
-    run("mount", "-t", "tmpfs", "-o", "size=200m", "none", "data")
+@contextlib.contextmanager
+def small_disk(directory, size):
+    """What it yields makes room there."""
+    os.mkdir(directory)
+    run("mount", "-t", "tmpfs", "-o", f"size={size}", "none", directory)
     try:
-        fill_and_restart()
+        yield lambda: run("mount", "-o", "remount,size=2g", directory)
     finally:
-        run("umount", "--lazy", "data")
+        run("umount", "--lazy", directory)
 
 
-def fill_and_restart():
-    with node_with_models("--story", STORY) as (node, models, call):
+@check_with_mounts
+def a_minimal_node_comes_back_from_a_full_disk():
+    with small_disk("data", "60m") as make_room, Node("--minimal") as node:
+        def add(number):
+            return accepts(node.client.AddEpisode, group_id="g", session_id="s",
+                           content=b"%d %s" % (number, os.urandom(20_000).hex().encode()))
+
+        eventually(lambda: add(0))
+        refused = next(number for number in itertools.count(1) if not add(number))
+        assert "No space left on device" in node.output()
+
+        make_room()
+        node.kill()
+        node.start()
+        eventually(lambda: add(refused + 1))
+        turns = node.client.GetSessionBuffer(group_id="g", session_id="s").items
+        kept = {int(turn.message.content.split()[0]) for turn in turns}
+        # Refused writes may have been stored, too.
+        expect(set(range(refused - 50, refused)) - kept, set())
+
+
+@check_with_mounts
+def a_full_disk_costs_no_confirmed_turn():
+    with (small_disk("data", "200m") as make_room,
+          node_with_models("--story", STORY) as (node, models, call)):
         episodes = tell(call)
         kept = []
 
@@ -42,7 +68,7 @@ def fill_and_restart():
         if node.is_running():
             node.kill()
 
-        run("mount", "-o", "remount,size=2g", "data")
+        make_room()
         node.start()
         eventually(lambda: keep(1000) is None)
         for turn, text in kept:
@@ -51,18 +77,9 @@ def fill_and_restart():
         check_story(call, episodes)
 
 
-@functools.partial(check, prefix=OWN_MOUNTS)
+@check_with_mounts
 def a_node_with_a_full_disk_answers_for_no_shard_and_comes_back():
-    os.mkdir("node-2")
-    run("mount", "-t", "tmpfs", "-o", "size=200m", "none", "node-2")
-    try:
-        fill_one_of_three()
-    finally:
-        run("umount", "--lazy", "node-2")
-
-
-def fill_one_of_three():
-    with Cluster(3) as cluster:
+    with small_disk("node-2", "200m") as make_room, Cluster(3) as cluster:
         full = cluster.nodes[2]
 
         def add(number):
@@ -87,7 +104,7 @@ def fill_one_of_three():
         eventually(lambda: count(full) is None)
         eventually(lambda: count(cluster.nodes[0]) == added)
 
-        run("mount", "-o", "remount,size=2g", "node-2")
+        make_room()
         expect(full.process.wait(60), 1)
         full.start()
         eventually(lambda: count(full) == added)

@@ -1,7 +1,6 @@
 """A node as people start it and as agents use it."""
 
 import functools
-import itertools
 import os
 import re
 import shutil
@@ -13,37 +12,13 @@ from concurrent.futures import ThreadPoolExecutor
 
 import grpc
 
-from harness import (KELBRANT, REPOSITORY, Client, FreePort, Node, accepts, check, connect,
-                     eventually, expect, mint, read, run, struct)
+from harness import (KELBRANT, REPOSITORY, Client, FreePort, Node, check, connect, eventually,
+                     expect, mint, read, run, struct)
 
 
 # A network namespace, in which the fixed addresses of the README are free.
 OWN_NETWORK = ["unshare", "--map-root-user", "--net", "sh", "-ec",
                'PATH=$PATH:/usr/sbin ip link set lo up; exec "$@"', "sh"]
-
-
-@functools.partial(check, prefix=["unshare", "--map-root-user", "--mount"])
-def a_minimal_node_comes_back_from_a_full_disk():
-    os.mkdir("data")
-    run("mount", "-t", "tmpfs", "-o", "size=60m", "none", "data")
-    with Node("--minimal") as node:
-        def add(number):
-            return accepts(node.client.AddEpisode, group_id="g", session_id="s",
-                           content=b"%d %s" % (number, os.urandom(20_000).hex().encode()))
-
-        eventually(lambda: add(0))
-        refused = next(number for number in itertools.count(1) if not add(number))
-        assert "No space left on device" in node.output()
-
-        run("mount", "-o", "remount,size=1g", "data")
-        node.kill()
-        node.start()
-        eventually(lambda: add(refused + 1))
-        turns = node.client.GetSessionBuffer(group_id="g", session_id="s").items
-        kept = {int(turn.message.content.split()[0]) for turn in turns}
-        # Refused writes may have been stored, too.
-        expect(set(range(refused - 50, refused)) - kept, set())
-    run("umount", "data")
 
 
 def follow_readme(address, **environment):

@@ -9,8 +9,7 @@
 #include <cstdlib>
 #include <type_traits>
 
-#include <sys/mman.h>
-
+#include "base/huge_pages.h"
 #include "base/result.h"
 
 namespace kelbrant::index {
@@ -46,13 +45,10 @@ class GrowingArray {
  private:
   static T* allocate(size_t bytes) {
     constexpr size_t kCacheLine = 64;
-    constexpr size_t kHugePage = 2 << 20;
-    void* block = nullptr;
-    const bool is_huge = bytes >= kHugePage;
-    const int error = ::posix_memalign(&block, is_huge ? kHugePage : kCacheLine, bytes);
-    INVARIANT(error == 0, "out of memory for a vector index");
-    // A search hops all over the array, and with small pages nearly every hop misses the TLB.
-    if (is_huge) ::madvise(block, bytes, MADV_HUGEPAGE);
+    const size_t whole_lines = (bytes + kCacheLine - 1) / kCacheLine * kCacheLine;
+    void* const block = bytes < kHugePage ? std::aligned_alloc(kCacheLine, whole_lines)
+                                          : allocate_huge_pages(bytes);
+    INVARIANT(block != nullptr, "out of memory for a vector index");
     return static_cast<T*>(block);
   }
 

@@ -8,13 +8,13 @@ namespace kelbrant::rivize {
 
 bool RecordSet::put(const FamilyRecord& added) {
   if (2 * records_.size() >= slots_.size()) grow();
-  uint32_t& number = slots_[slot_of(*added.family, added.key())];
-  const bool is_new = number == kFree;
+  Slot& slot = slots_[slot_of(*added.family, added.key())];
+  const bool is_new = slot.number == kFree;
   if (is_new) {
     records_.push_back(added);
-    number = records_.size();
+    slot = {static_cast<uint32_t>(records_.size()), tag_of(added.hash)};
   }
-  RecordRef& record = records_[number - 1].record = added.record;
+  RecordRef& record = records_[slot.number - 1].record = added.record;
   record.key = bytes_.copy(record.key);
   record.value = bytes_.copy(record.value);
   return is_new;
@@ -30,8 +30,10 @@ void RecordSet::clear() {
 size_t RecordSet::slot_of(const ColumnFamily& family, const LookupKey& key) const {
   const size_t mask = slots_.size() - 1;
   for (size_t at = (key.hash ^ family.id) & mask;; at = (at + 1) & mask) {
-    if (slots_[at] == kFree) return at;
-    const FamilyRecord& held = records_[slots_[at] - 1];
+    const Slot& slot = slots_[at];
+    if (slot.number == kFree) return at;
+    if (slot.tag != tag_of(key.hash)) continue;
+    const FamilyRecord& held = records_[slot.number - 1];
     if (held.hash == key.hash && held.family == &family &&
         family.comparator().equal(held.record.key, key.key)) {
       return at;
@@ -41,9 +43,12 @@ size_t RecordSet::slot_of(const ColumnFamily& family, const LookupKey& key) cons
 
 void RecordSet::grow() {
   constexpr size_t kFirstSize = 16;
-  slots_.assign(std::max(kFirstSize, 4 * slots_.size()), kFree);
-  for (size_t index = 0; index < records_.size(); ++index) {
-    slots_[slot_of(*records_[index].family, records_[index].key())] = index + 1;
+  slots_.assign(std::max(kFirstSize, 2 * slots_.size()), Slot());
+  const size_t mask = slots_.size() - 1;
+  for (const FamilyRecord& record : records_) {
+    size_t at = (record.hash ^ record.family->id) & mask;
+    while (slots_[at].number != kFree) at = (at + 1) & mask;
+    slots_[at] = {static_cast<uint32_t>(&record - records_.data() + 1), tag_of(record.hash)};
   }
 }
 

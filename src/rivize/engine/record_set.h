@@ -8,6 +8,7 @@
 #include <span>
 #include <vector>
 
+#include "base/huge_pages.h"
 #include "rivize/common/record.h"
 #include "rivize/engine/column_family.h"
 #include "rivize/memtable/arena.h"
@@ -31,7 +32,7 @@ class RecordSet {
   // Null if there is none.
   const RecordRef* find(const ColumnFamily& family, const LookupKey& key) const {
     if (records_.empty()) return nullptr;
-    const uint32_t number = slots_[slot_of(family, key)];
+    const uint32_t number = slots_[slot_of(family, key)].number;
     return number == kFree ? nullptr : &records_[number - 1].record;
   }
 
@@ -42,13 +43,21 @@ class RecordSet {
  private:
   static constexpr uint32_t kFree = 0;
 
+  // Most keys are looked up in vain, and the tag mostly tells that without a look at a record.
+  struct Slot {
+    uint32_t number = kFree;  // of the record, from 1
+    uint32_t tag = 0;
+  };
+
+  static uint32_t tag_of(uint64_t hash) { return hash >> 32; }
+
   // The slot that holds the key, or the free one where it belongs.
   size_t slot_of(const ColumnFamily& family, const LookupKey& key) const;
   void grow();
 
   Arena bytes_;
-  std::vector<FamilyRecord> records_;
-  std::vector<uint32_t> slots_;  // open addressing; the numbers of records, from 1
+  std::vector<FamilyRecord, HugePageAllocator<FamilyRecord>> records_;
+  std::vector<Slot, HugePageAllocator<Slot>> slots_;  // open addressing
 };
 
 }  // namespace kelbrant::rivize

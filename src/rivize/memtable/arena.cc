@@ -2,8 +2,7 @@
 
 #include <algorithm>
 
-#include <sys/mman.h>
-
+#include "base/huge_pages.h"
 #include "base/result.h"
 
 namespace kelbrant::rivize {
@@ -11,7 +10,6 @@ namespace {
 
 constexpr size_t kSmallestBlock = 1 << 10;
 constexpr size_t kLargestSmallBlock = 256 << 10;
-constexpr size_t kHugePage = 2 << 20;
 
 }  // namespace
 
@@ -37,13 +35,7 @@ char* Arena::new_block(size_t size) {
   reserved_ += size;
   if (source_ && size < kHugePage) return source_->allocate(size);
 
-  void* block = nullptr;
-  if (size < kHugePage) {
-    block = std::malloc(size);
-  } else if (::posix_memalign(&block, kHugePage, size) == 0) {
-    // A search hops all over the arena, and with small pages nearly every hop misses the TLB.
-    ::madvise(block, size, MADV_HUGEPAGE);
-  }
+  void* const block = size < kHugePage ? std::malloc(size) : allocate_huge_pages(size);
   INVARIANT(block != nullptr, "memory for a write buffer");
   blocks_.push_back({std::unique_ptr<char, Free>(static_cast<char*>(block)), size});
   return blocks_.back().start.get();

@@ -85,7 +85,10 @@ void take_batches(const std::shared_ptr<exec::Engine>& engine, const raft::Shard
         const auto passed = engine->preflight_ungated(batch);
         if (passed) return std::nullopt;
         const std::string& why = passed.error().message();
-        return fail(graph::is_fault_of_batch(passed.error().code())
+        // A damaged row is still there when the batch comes again. Whoever sends batches in their
+        // order, as from an outbox, would never get to the next one.
+        const Error::Code code = passed.error().code();
+        return fail(graph::is_fault_of_batch(code) || code == Error::kDamaged
                         ? raft::Error::rejected(std::string(kRefusal) + why)
                         : raft::Error::storage(why));
       });

@@ -104,6 +104,24 @@ TEST_F(OutboxDrainerTest, ARejectedMirrorHoldsUpNoOther) {
   EXPECT_TRUE(copy(100));
 }
 
+TEST_F(OutboxDrainerTest, ADamagedRowOfTheTargetHoldsUpOnlyItsEdge) {
+  for (raft::NodeId node = 0; node < 3; ++node) {
+    const storage::Store& store = cluster_.engine(node, 2)->store();
+    rivize::Txn txn = store.begin();
+    must(txn.put(store[storage::Cf::kGEdgeIncidence],
+                 storage::keys::edge_history_key(2, numbered_uuid(100)), "damaged"));
+    must(txn.commit());
+  }
+  write(2, "CREATE " + entity(2, there_));
+  for (const uint64_t edge : {100, 101}) {
+    write(1, fmt::format("CREATE {}-[:KNOWS {{uuid: '{}'}}]->{}", entity(edge - 90, here_),
+                         uuid_text(numbered_uuid(edge)), entity(2, there_)));
+  }
+  drain();
+  EXPECT_TRUE(copy(101));
+  EXPECT_FALSE(copy(100));
+}
+
 // Delays the batches for one shard.
 class BrokenRoad final : public GroupProposer {
  public:

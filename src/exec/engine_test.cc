@@ -252,6 +252,14 @@ TEST_F(EngineTest, AGroupLeavesRoomForTheNamesOfOthers) {
   EXPECT_EQ(run("CREATE (:Small {uuid: $a})"), "1 rows, 1 created, 1 batches\n");
 }
 
+TEST_F(EngineTest, TheNewLabelsOfAllRowsTakeOneEntryOfTheLog) {
+  run("UNWIND [{u: $a, l: 'A'}, {u: $b, l: 'B'}] AS x CREATE (:Entity {uuid: x.u, name: x.l})");
+  const uint64_t before = engine_->status().applied();
+  EXPECT_EQ(run("MATCH (n:Entity) SET n:$(n.name)"), "2 rows, 0 created, 1 batches\n");
+  EXPECT_EQ(engine_->status().applied(), before + 2);  // the other is that of the records
+  EXPECT_EQ(run("MATCH (n:B) RETURN n.name"), "n.name\n\"B\"\n");
+}
+
 TEST_F(EngineTest, EachWriterHasItsOrigin) {
   const auto ordinary = [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
     return batch(node('a', "A"));

@@ -1,5 +1,8 @@
+#include <functional>
 #include <optional>
+#include <set>
 #include <string>
+#include <string_view>
 #include <utility>
 #include <vector>
 
@@ -64,6 +67,9 @@ class SetItem {
  public:
   virtual ~SetItem() = default;
   virtual Result<> run(ExecContext& context, WriteRun& run, Row& row) const = 0;
+
+  // Gives ids to the labels that the rows will add, as they are before the first is changed.
+  virtual Result<> add_names(ExecContext&, WriteRun&, std::vector<Row>&) const { return {}; }
 };
 
 // v.key = value
@@ -168,6 +174,27 @@ class AddDynamicLabels final : public SetItem {
 
   Result<> run(ExecContext& context, WriteRun& run, Row& row) const override {
     const RuntimeValue names = TRY(names_->eval(row, context));
+    return add_labels(target_, TRY(labels_in(names)), context, run, row);
+  }
+
+  Result<> add_names(ExecContext& context, WriteRun& run, std::vector<Row>& rows) const override {
+    KeptMemory kept;
+    std::set<std::string, std::less<>> labels;
+    for (Row& row : rows) {
+      const RuntimeValue names = TRY(names_->eval(row, context));
+      const std::vector<std::string_view> of_row = TRY(labels_in(names));
+      if (of_row.size() > WriteRun::kMostLabels) return {};  // which fails in its turn
+      for (const std::string_view label : of_row) {
+        if (labels.contains(label)) continue;
+        TRY(kept.add(context.memory, sizeof(std::string) + label.size()));
+        labels.emplace(label);
+      }
+    }
+    return run.add_names({labels.begin(), labels.end()});
+  }
+
+ private:
+  static Result<std::vector<std::string_view>> labels_in(const RuntimeValue& names) {
     std::vector<std::string_view> labels;
     if (const auto* name = names.as<std::string>()) {
       labels.push_back(*name);
@@ -183,10 +210,9 @@ class AddDynamicLabels final : public SetItem {
       return fail(type_error("dynamic labels expect a string or list of strings, got " +
                              names.debug_text()));
     }
-    return add_labels(target_, labels, context, run, row);
+    return labels;
   }
 
- private:
   const Target target_;
   const ExpressionPtr names_;
 };
@@ -200,6 +226,8 @@ class SetClause final : public WriteClause {
   }
 
   Result<> run(ExecContext& context, std::vector<Row>& rows) override {
+    // Otherwise each new label would wait for the log. Later items may depend on earlier ones.
+    if (rows.size() > 1) TRY(items_.front()->add_names(context, run_, rows));
     for (Row& row : rows) {
       for (const auto& item : items_) TRY(item->run(context, run_, row));
     }

@@ -202,7 +202,6 @@ Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
 }
 
 Result<> WriteRun::add_labels(pb::NodeRecord& node, cypher::ast::Names labels) const {
-  constexpr size_t kMostLabels = 1000;
   const auto check_number = [&](size_t number) -> Result<> {
     if (number <= kMostLabels) return {};
     return fail(type_error(fmt::format(

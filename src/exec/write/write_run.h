@@ -17,6 +17,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_set>
+#include <vector>
 
 #include "base/bytes.h"
 #include "base/function_ref.h"
@@ -67,7 +68,13 @@ class WriteRun {
 
   Result<> set_vector(const Uuid16& element, uint8_t vector_kind, std::vector<float> values);
 
-  // A name that is new to the shard has its id from now on, even if the script fails.
+  static constexpr size_t kMostLabels = 1000;  // of a node
+
+  // A name that is new to the shard has its id from now on, even if the script fails. To give ids
+  // to many labels at once takes no longer than for one.
+  Result<> add_names(const std::vector<std::string_view>& labels) const {
+    return target_.add_names(labels, {});
+  }
   Result<> add_labels(pb::NodeRecord& node, cypher::ast::Names labels) const;
   Result<uint16_t> etype_id(std::string_view name) const;
 

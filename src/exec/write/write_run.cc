@@ -10,7 +10,7 @@
 #include "base/clock.h"
 #include "exec/eval/properties.h"
 #include "exec/write/conflicts.h"
-#include "graph/adjacency.h"
+#include "graph/apply/edges/incidence.h"
 #include "graph/dedup.h"
 #include "graph/group_name.h"
 #include "graph/names.h"
@@ -183,12 +183,11 @@ Result<> WriteRun::delete_node(const Uuid16& node, bool detach) {
 Result<std::vector<Uuid16>> WriteRun::stored_edges_of(const Uuid16& node) {
   if (outside_ && !outside_->edges_at(node).empty()) return fail(changed_outside());
   std::vector<Uuid16> edges;
-  for (const auto expand : {&graph::expand_out, &graph::expand_in}) {
-    for (const graph::Neighbor& neighbor :
-         TRY(expand(context_.at(), node, std::nullopt, context_.stop))) {
-      if (!context_.overlay.edge(neighbor.edge)) edges.push_back(neighbor.edge);
-    }
-  }
+  TRY(graph::scan_incident_edges(context_.at(), node,
+                                 [&](storage::Role, const Uuid16& edge) -> Result<> {
+                                   if (!context_.overlay.edge(edge)) edges.push_back(edge);
+                                   return {};
+                                 }));
   return edges;
 }
 

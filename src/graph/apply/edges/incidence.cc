@@ -274,6 +274,7 @@ Result<> check_missing_edge(ApplyContext& ctx, const Uuid16& edge, const EdgeSid
                        if (texts.left_behind.empty() || !TRY(find(ctx, family, key))) return {};
                        return fail(malformed(texts.left_behind));
                      }));
+    if (expected && *expected == sides) return {};
   } else if (TRY(has(keys::edge_incidence_key(ctx.shard, edge)))) {
     return fail(malformed("edge incidence manifest has no edge record"));
   }

@@ -5,6 +5,7 @@
 #include <numeric>
 #include <utility>
 
+#include "base/hash/hash.h"
 #include "graph/ascending_lookup.h"
 #include "graph/records.h"
 #include "storage/scan.h"
@@ -78,13 +79,14 @@ Result<bool> edge_agrees(const ShardView& at, const Uuid16& edge, Role role, con
   return is_marker(TRY(at.find(Cf::kGEdgeIncidence, witness)));
 }
 
+// Both directions have one layout.
+Key adjacency_prefix(uint32_t shard, const Uuid16& node, std::optional<uint16_t> etype) {
+  return etype ? keys::out_prefix_etype(shard, node, *etype) : keys::out_prefix(shard, node);
+}
+
 // The neighbours according to the node's adjacency rows, not checked yet.
 Result<std::vector<Neighbor>> candidates_of(rivize::Txn& txn, rivize::ColumnFamily& family,
-                                            uint32_t shard, const Uuid16& node,
-                                            std::optional<uint16_t> etype) {
-  // Both directions have one layout.
-  const Key prefix =
-      etype ? keys::out_prefix_etype(shard, node, *etype) : keys::out_prefix(shard, node);
+                                            const Key& prefix) {
   std::vector<Neighbor> candidates;
   TRY(storage::scan_prefix(txn, family, prefix, [&](ByteView key, ByteView) {
     if (const auto row = keys::parse_out_key(key)) {
@@ -99,10 +101,8 @@ Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::Colum
                                                  uint32_t shard, const Uuid16& node,
                                                  std::optional<uint16_t> etype,
                                                  const Uuid16& other) {
-  const Key prefix =
-      etype ? keys::out_prefix_etype(shard, node, *etype) : keys::out_prefix(shard, node);
   std::vector<Neighbor> candidates;
-  rivize::Iterator rows = storage::key_iterator(txn, family, prefix);
+  rivize::Iterator rows = storage::key_iterator(txn, family, adjacency_prefix(shard, node, etype));
   rows.seek(Key::of(shard, node, etype.value_or(0), other));
   while (rows.valid()) {
     const auto row = keys::parse_out_key(rows.key());
@@ -123,48 +123,86 @@ Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::Colum
   return candidates;
 }
 
-// For each candidate, whether the node has an endpoint row for it.
-Result<std::vector<bool>> find_endpoint_rows(const ShardView& at, const Uuid16& node, Role role,
-                                             const std::vector<Neighbor>& candidates) {
-  std::vector<size_t> by_edge(candidates.size());
-  std::iota(by_edge.begin(), by_edge.end(), 0);
-  std::ranges::sort(by_edge, {}, [&](size_t i) -> const Uuid16& { return candidates[i].edge; });
-
-  AscendingLookup rows(at.txn, at.store[Cf::kGEdgeIncidence],
-                       Key::of(keys::endpoint_incidence_prefix(at.shard, node).view(), role));
-  std::vector<bool> found(candidates.size());
-  for (const size_t i : by_edge) {
-    const Key key = keys::endpoint_incidence_key(at.shard, node, role, candidates[i].edge);
-    found[i] = is_marker(TRY(rows.find(key)));
-  }
-  return found;
+EdgeEnds ends_of(const Uuid16& node, Role role, const Neighbor& neighbor) {
+  return role == Role::kSource ? EdgeEnds{node, neighbor.etype, neighbor.other}
+                               : EdgeEnds{neighbor.other, neighbor.etype, node};
 }
 
-Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Role role,
-                                     std::optional<uint16_t> etype, const Uuid16* other,
-                                     const std::stop_token& caller) {
-  const bool outbound = role == Role::kSource;
-  rivize::ColumnFamily& family = at.store[adjacency_family(role)];
-  std::vector<Neighbor> neighbors =
-      TRY(other ? candidates_between(at.txn, family, at.shard, node, etype, *other)
-                : candidates_of(at.txn, family, at.shard, node, etype));
-  if (neighbors.empty()) return neighbors;
-  const std::vector<bool> has_endpoint_row = TRY(find_endpoint_rows(at, node, role, neighbors));
+// Whether a row that speaks for the neighbour may be another than it was `then`.
+bool may_differ(const ShardView& at, const Uuid16& node, Role role, const Neighbor& neighbor,
+                rivize::Moment then) {
+  const auto differs = [&](Cf family, const Key& key) {
+    return at.txn.may_differ(at.store[family], then, key);
+  };
+  const Uuid16& edge = neighbor.edge;
+  const EdgeEnds ends = ends_of(node, role, neighbor);
+  constexpr Cf kIncidence = Cf::kGEdgeIncidence;
+  return differs(adjacency_family(role), keys::adjacency_key(at.shard, role, ends, edge)) ||
+         differs(Cf::kGEdge, keys::edge_key(at.shard, edge)) ||
+         differs(kIncidence, keys::edge_incidence_key(at.shard, edge)) ||
+         differs(kIncidence, keys::edge_history_key(at.shard, edge)) ||
+         differs(kIncidence, keys::derived_incidence_key(at.shard, edge, role, ends)) ||
+         differs(kIncidence, keys::endpoint_incidence_key(at.shard, node, role, edge)) ||
+         differs(kIncidence, keys::edge_endpoint_incidence_key(at.shard, edge, role, node));
+}
 
-  size_t kept = 0;
-  for (size_t i = 0; i < neighbors.size(); ++i) {
-    const Neighbor candidate = neighbors[i];
+// Reads the rows of the neighbours at the places `unchecked`, and drops those that do not agree.
+Result<> check(const ShardView& at, const Uuid16& node, Role role, std::vector<size_t> unchecked,
+               const std::stop_token& caller, std::vector<Neighbor>& neighbors) {
+  // The node's endpoint rows lie together, in this order.
+  std::ranges::sort(unchecked, {}, [&](size_t i) -> const Uuid16& { return neighbors[i].edge; });
+  AscendingLookup endpoint_rows(
+      at.txn, at.store[Cf::kGEdgeIncidence],
+      Key::of(keys::endpoint_incidence_prefix(at.shard, node).view(), role));
+  std::vector<bool> agrees(neighbors.size(), true);
+  for (const size_t i : unchecked) {
     if (caller.stop_requested()) {
       return fail(Error(Error::kCancelled, "nobody waits for the edges"));
     }
-    const EdgeEnds ends = outbound ? EdgeEnds{node, candidate.etype, candidate.other}
-                                   : EdgeEnds{candidate.other, candidate.etype, node};
-    // In this order, so that damage is reported even where the endpoint row is missing.
-    if (TRY(edge_agrees(at, candidate.edge, role, ends)) && has_endpoint_row[i]) {
-      neighbors[kept++] = candidate;
-    }
+    const Uuid16& edge = neighbors[i].edge;
+    agrees[i] = TRY(edge_agrees(at, edge, role, ends_of(node, role, neighbors[i]))) &&
+                is_marker(TRY(
+                    endpoint_rows.find(keys::endpoint_incidence_key(at.shard, node, role, edge))));
+  }
+  size_t kept = 0;
+  for (size_t i = 0; i < neighbors.size(); ++i) {
+    if (agrees[i]) neighbors[kept++] = neighbors[i];
   }
   neighbors.resize(kept);
+  return {};
+}
+
+Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Role role,
+                                     std::optional<uint16_t> etype, const std::stop_token& caller) {
+  const Key prefix = adjacency_prefix(at.shard, node, etype);
+  std::vector<Neighbor> neighbors =
+      TRY(candidates_of(at.txn, at.store[adjacency_family(role)], prefix));
+  const uint64_t walk = xxh3(Key::of(prefix, role));
+  const std::optional<rivize::Moment> checked = at.store.checked_walks().find(walk);
+  std::vector<size_t> unchecked;
+  for (size_t i = 0; i < neighbors.size(); ++i) {
+    if (!checked || may_differ(at, node, role, neighbors[i], *checked)) unchecked.push_back(i);
+  }
+  if (unchecked.empty()) return neighbors;
+
+  const size_t listed = neighbors.size();
+  TRY(check(at, node, role, std::move(unchecked), caller, neighbors));
+  const bool saw_only_commits = at.txn.size_of_writes() == 0;
+  if (neighbors.size() == listed && saw_only_commits) {
+    at.store.checked_walks().add(walk, at.txn.moment());
+  }
+  return neighbors;
+}
+
+Result<std::vector<Neighbor>> expand_between(const ShardView& at, const Uuid16& node, Role role,
+                                             const Uuid16& other, std::optional<uint16_t> etype,
+                                             const std::stop_token& caller) {
+  std::vector<Neighbor> neighbors = TRY(
+      candidates_between(at.txn, at.store[adjacency_family(role)], at.shard, node, etype, other));
+  if (neighbors.empty()) return neighbors;
+  std::vector<size_t> all(neighbors.size());
+  std::iota(all.begin(), all.end(), 0);
+  TRY(check(at, node, role, std::move(all), caller, neighbors));
   return neighbors;
 }
 
@@ -180,25 +218,25 @@ Result<bool> owns_edge(const ShardView& at, const Uuid16& edge) {
 Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
                                          std::optional<uint16_t> etype,
                                          const std::stop_token& caller) {
-  return expand(at, node, Role::kSource, etype, nullptr, caller);
+  return expand(at, node, Role::kSource, etype, caller);
 }
 
 Result<std::vector<Neighbor>> expand_in(const ShardView& at, const Uuid16& node,
                                         std::optional<uint16_t> etype,
                                         const std::stop_token& caller) {
-  return expand(at, node, Role::kTarget, etype, nullptr, caller);
+  return expand(at, node, Role::kTarget, etype, caller);
 }
 
 Result<std::vector<Neighbor>> expand_out_to(const ShardView& at, const Uuid16& node,
                                             const Uuid16& other, std::optional<uint16_t> etype,
                                             const std::stop_token& caller) {
-  return expand(at, node, Role::kSource, etype, &other, caller);
+  return expand_between(at, node, Role::kSource, other, etype, caller);
 }
 
 Result<std::vector<Neighbor>> expand_in_from(const ShardView& at, const Uuid16& node,
                                              const Uuid16& other, std::optional<uint16_t> etype,
                                              const std::stop_token& caller) {
-  return expand(at, node, Role::kTarget, etype, &other, caller);
+  return expand_between(at, node, Role::kTarget, other, etype, caller);
 }
 
 }  // namespace kelbrant::graph

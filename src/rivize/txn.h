@@ -49,7 +49,7 @@ class Txn {
   static constexpr size_t kPrefetchedKeys = 32;
   void prefetch(ColumnFamily& family, std::span<const ByteView> keys);
 
-  // When the transaction began. Like `keys_written_since`, it needs `kRepeatableRead` or above.
+  // When the transaction began. This and the next two need `kRepeatableRead` or above.
   Moment moment() const;
 
   // For keeping caches up to date: visits the key of each put and remove that was committed between
@@ -57,6 +57,11 @@ class Txn {
   // and visits nothing if one of those writes may have been flushed.
   [[nodiscard]] bool keys_written_since(ColumnFamily& family, Moment earlier,
                                         FunctionRef<void(ByteView key)> visit);
+
+  // Whether the key may have another value than at `other`, before or after this transaction's
+  // moment. Takes much less time than `find`, as it looks only at what has not been flushed since:
+  // for trusting again what was once derived from rows.
+  bool may_differ(ColumnFamily& family, Moment other, ByteView key);
 
   // With a `ttl` other than 0 the key reads as deleted once that time has passed.
   Result<> put(ColumnFamily& family, ByteView key, ByteView value,

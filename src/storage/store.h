@@ -22,6 +22,7 @@
 #include "base/files/file.h"
 #include "rivize/db.h"
 #include "storage/budget.h"
+#include "storage/checked_walks.h"
 #include "storage/database.h"
 #include "storage/families.h"
 #include "storage/schema_registry.h"
@@ -81,6 +82,8 @@ class Store {
   // Of labels and edge types. Readers have them from their `ShardView`.
   SchemaRegistry& names() const { return names_; }
 
+  CheckedWalks& checked_walks() const { return checked_walks_; }
+
   const std::string& dir() const { return dir_; }
 
   // This shard's part of the memory budget that all shards of the node share.
@@ -110,6 +113,7 @@ class Store {
   const uint64_t memory_share_;
   mutable std::atomic<uint64_t> installs_ = 0;
   mutable SchemaRegistry names_;
+  mutable CheckedWalks checked_walks_{memory_share_ / 256};
 };
 
 }  // namespace kelbrant::storage

@@ -58,8 +58,7 @@ class Txn::Impl {
     }
 
     // `user_key` may be a view of the last result, so that stays intact until this call ends.
-    std::shared_ptr<const View> outdated;
-    if (!db_->view.is(view_.get())) outdated = std::exchange(view_, db_->view.get());
+    const std::shared_ptr<const View> outdated = renew_view();
     newest_value_ ^= 1;
     return (*view_)[family.slot].find(key, read_seq(), clock(), values_[newest_value_]);
   }
@@ -85,6 +84,19 @@ class Txn::Impl {
       memtable->for_each_put(seq, snapshot_seq(), visit);
     }
     return true;
+  }
+
+  bool may_differ(const ColumnFamily& family, uint64_t other_seq, ByteView user_key) {
+    check_owner(family);
+    const std::shared_ptr<const View> outdated = renew_view();
+    const FamilyView& committed = (*view_)[family.slot];
+    const auto [earlier, later] = std::minmax({other_seq, snapshot_seq()});
+    if (committed.flushed_seq > earlier) return true;
+    const auto is_older = [&](const auto& memtable) { return memtable->max_seq() <= earlier; };
+    if (writes_.empty() && std::ranges::all_of(committed.memtables, is_older)) return false;
+
+    const LookupKey key = hashed_key(family.comparator(), user_key);
+    return writes_.find(family, key) != nullptr || committed.written_in_memory(key, earlier, later);
   }
 
   Result<> write(ColumnFamily& family, RecordRef record) {
@@ -138,6 +150,12 @@ class Txn::Impl {
   }
 
  private:
+  // Makes `view_` the current one, and returns what it was if that has changed.
+  std::shared_ptr<const View> renew_view() {
+    if (db_->view.is(view_.get())) return nullptr;
+    return std::exchange(view_, db_->view.get());
+  }
+
   // To be called after the view was taken. Without a snapshot, a view that is newer than the
   // sequence may lack the versions to read, as a merge may have dropped them.
   uint64_t read_seq() const {
@@ -221,6 +239,10 @@ Moment Txn::moment() const { return Moment{impl_->snapshot_seq()}; }
 bool Txn::keys_written_since(ColumnFamily& family, Moment earlier,
                              FunctionRef<void(ByteView key)> visit) {
   return impl_->keys_written_since(family, std::to_underlying(earlier), visit);
+}
+
+bool Txn::may_differ(ColumnFamily& family, Moment other, ByteView key) {
+  return impl_->may_differ(family, std::to_underlying(other), key);
 }
 
 Result<> Txn::put(ColumnFamily& family, ByteView key, ByteView value,

@@ -277,5 +277,27 @@ TEST_F(TxnTest, ListsTheKeysWrittenSinceAMomentOrSaysThatItCannot) {
   EXPECT_EQ(written(db->begin(), second), std::multiset<Bytes>{"after"});
 }
 
+TEST_F(TxnTest, TellsWhichKeysMayDifferFromAnotherMoment) {
+  ASSERT_OK(db.put("a", "k", "1"));
+  Txn before = db->begin();
+  const Moment first = before.moment();
+  ASSERT_OK(db.remove("a", "k"));
+  ASSERT_OK(db.put("b", "quiet", "1"));
+  Txn after = db->begin();
+  EXPECT_TRUE(after.may_differ(a, first, "k"));
+  EXPECT_TRUE(before.may_differ(a, after.moment(), "k"));
+  EXPECT_FALSE(before.may_differ(a, first, "k"));
+  EXPECT_FALSE(after.may_differ(a, first, "quiet"));
+  ASSERT_OK(after.put(a, "quiet", "1"));
+  EXPECT_TRUE(after.may_differ(a, first, "quiet"));
+
+  // From here on, no memtable tells what was written.
+  ASSERT_OK(db->settle());
+  EXPECT_TRUE(db->begin().may_differ(a, first, "k"));
+  const Moment settled = db->begin().moment();
+  ASSERT_OK(db.put("a", "later", "1"));
+  EXPECT_FALSE(db->begin().may_differ(a, settled, "k"));
+}
+
 }  // namespace
 }  // namespace kelbrant::rivize

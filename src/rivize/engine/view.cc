@@ -1,5 +1,6 @@
 #include "rivize/engine/view.h"
 
+#include <algorithm>
 #include <utility>
 
 namespace kelbrant::rivize {
@@ -25,11 +26,16 @@ Result<std::optional<ByteView>> FamilyView::find(const LookupKey& key, uint64_t 
   return ByteView(buffer);
 }
 
+bool FamilyView::written_in_memory(const LookupKey& key, uint64_t after, uint64_t through) const {
+  return std::ranges::any_of(memtables, [&](const auto& memtable) {
+    if (memtable->max_seq() <= after) return false;
+    const auto newest = memtable->get(key, through);
+    return newest && newest->seq > after;
+  });
+}
+
 Result<bool> FamilyView::written_after(const LookupKey& key, uint64_t seq) const {
-  for (const auto& memtable : memtables) {
-    if (memtable->max_seq() <= seq) continue;
-    if (const auto newest = memtable->get(key, kMaxSeq); newest && newest->seq > seq) return true;
-  }
+  if (written_in_memory(key, seq, kMaxSeq)) return true;
   return levels->max_seq() > seq && TRY(levels->newest_seq(key, seq)) != 0;
 }
 

@@ -28,6 +28,8 @@ struct FamilyView {
 
   // Whether the key has a version of any kind above `seq`.
   Result<bool> written_after(const LookupKey& key, uint64_t seq) const;
+  // The same for those in memtables, up to the sequence `through`.
+  bool written_in_memory(const LookupKey& key, uint64_t after, uint64_t through) const;
 
   std::vector<std::shared_ptr<const Memtable>> memtables;  // the newest first
   std::shared_ptr<const Levels> levels;

@@ -4,7 +4,7 @@
 #include <string_view>
 
 #include "authz/encoding/canonical_json.h"
-#include "base/text/nfc.h"
+#include "base/text/normal_form.h"
 
 namespace kelbrant::authz {
 namespace {

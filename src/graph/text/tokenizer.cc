@@ -8,7 +8,7 @@
 #include <libstemmer.h>
 
 #include "base/result.h"
-#include "base/text/nfc.h"
+#include "base/text/normal_form.h"
 #include "base/text/utf8.h"
 #include "graph/text/unicode.h"
 #include "graph/text/words.h"

@@ -10,10 +10,9 @@
 // Both libraries have a type of the name UChar.
 #define ONIG_ESCAPE_UCHAR_COLLISION
 #include <oniguruma.h>
-#include <unicode/normalizer2.h>
 #include <unicode/uchar.h>
-#include <unicode/unistr.h>
 
+#include "base/text/normal_form.h"
 #include "base/text/utf8.h"
 #include "inference/local/character_map.h"
 #include "inference/model/json.h"
@@ -52,24 +51,6 @@ void erase(std::string& text, uint32_t categories) {
   });
 }
 
-const icu::Normalizer2& unicode_form(std::string_view name) {
-  UErrorCode status = U_ZERO_ERROR;
-  const icu::Normalizer2* const form = name == "NFC"    ? icu::Normalizer2::getNFCInstance(status)
-                                       : name == "NFD"  ? icu::Normalizer2::getNFDInstance(status)
-                                       : name == "NFKC" ? icu::Normalizer2::getNFKCInstance(status)
-                                                        : icu::Normalizer2::getNFKDInstance(status);
-  INVARIANT(U_SUCCESS(status), "ICU has the Unicode normal forms");
-  return *form;
-}
-
-void normalize(std::string& text, const icu::Normalizer2& form) {
-  UErrorCode status = U_ZERO_ERROR;
-  const icu::UnicodeString normal = form.normalize(icu::UnicodeString::fromUTF8(text), status);
-  if (U_FAILURE(status)) return;  // only without memory
-  text.clear();
-  normal.toUTF8String(text);
-}
-
 // Those that BERT was trained with, gap included.
 bool is_chinese(char32_t c) {
   return (c >= 0x4E00 && c <= 0x9FFF) || (c >= 0x3400 && c <= 0x4DBF) ||
@@ -104,7 +85,7 @@ Normalizer bert_normalizer(const Json& step) {
       });
     }
     if (strips) {
-      normalize(text, unicode_form("NFD"));
+      text = to_normal_form(text, NormalForm::kD);
       erase(text, U_GC_MN_MASK);
     }
     if (lowers) lower(text);
@@ -190,12 +171,14 @@ Read<Normalizer> replace(const Json& step) {
   const auto literal = text_at(step, {"pattern", "String"});
   if (literal && !literal->empty()) {
     return [literal = *literal, content](Piece& piece) {
-      std::string& text = piece.text;
-      for (size_t at = 0; (at = text.find(literal, at)) != std::string::npos;) {
+      std::string out;
+      size_t kept = 0;
+      for (size_t at = 0; (at = piece.text.find(literal, at)) != std::string::npos;) {
         note_replaced(piece, at, literal, content);
-        text.replace(at, literal.size(), content);
-        at += content.size();
+        out.append(piece.text, kept, at - kept).append(content);
+        kept = at += literal.size();
       }
+      piece.text = out.append(piece.text, kept);
     };
   }
   const auto source = text_at(step, {"pattern", "Regex"});
@@ -303,8 +286,12 @@ kelbrant::Result<Normalizer, std::string> read_normalizer(const Json& step) {
   if (type == "Strip") return strip(step);
   if (type == "Lowercase") return [](Piece& piece) { lower(piece.text); };
   if (type == "StripAccents") return [](Piece& piece) { erase(piece.text, U_GC_M_MASK); };
-  if (type == "NFC" || type == "NFD" || type == "NFKC" || type == "NFKD") {
-    return [&form = unicode_form(type)](Piece& piece) { normalize(piece.text, form); };
+  for (const auto& [name, form] : {std::pair("NFC", NormalForm::kC),
+                                   {"NFD", NormalForm::kD},
+                                   {"NFKC", NormalForm::kKC},
+                                   {"NFKD", NormalForm::kKD}}) {
+    if (type != name) continue;
+    return [form](Piece& piece) { piece.text = to_normal_form(piece.text, form); };
   }
   return fail(fmt::format("the normalizer {} is not supported", type));
 }

@@ -70,5 +70,13 @@ TEST(Tokenizer, ReadsALongTextOnlyAsFarAsNeeded) {
   }
 }
 
+// If a step took quadratic time, it would be hours.
+TEST(Tokenizer, TakesOneLetterForWhatItIsHoweverLong) {
+  const Tokenizer tokenizer = Tokenizer::parse(tokenizer_file("bert").dump()).value();
+  std::string letter = "a";
+  for (int i = 0; i < 1'000'000; ++i) letter += "\u0301\u0323";
+  EXPECT_EQ(tokenizer.encode(letter, 512).ids, tokenizer.encode("a", 512).ids);
+}
+
 }  // namespace
 }  // namespace kelbrant::inference

@@ -11,7 +11,7 @@
 
 #include "base/hash/blake3.h"
 #include "base/text/hex.h"
-#include "base/text/nfc.h"
+#include "base/text/normal_form.h"
 #include "base/text/text.h"
 #include "graph/attributes.h"
 #include "pack/format/limits.h"

@@ -12,7 +12,7 @@
 #include "base/bytes.h"
 #include "base/hash/blake3.h"
 #include "base/text/hex.h"
-#include "base/text/nfc.h"
+#include "base/text/normal_form.h"
 #include "pack/format/license.h"
 
 namespace kelbrant::pack {

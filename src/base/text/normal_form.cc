@@ -1,4 +1,4 @@
-#include "base/text/nfc.h"
+#include "base/text/normal_form.h"
 
 #include <algorithm>
 #include <array>
@@ -72,9 +72,8 @@ class MarkRun {
 
 // The bytes as text, each ill-formed sequence replaced by U+FFFD, with all combining marks in their
 // canonical order. ICU would order them too, but takes quadratic time for a long run.
-std::string order_marks(std::string_view text) {
+std::string order_marks(std::string_view text, const icu::Normalizer2& decomposer) {
   constexpr char32_t kFirstMark = 0x300;
-  const icu::Normalizer2& decomposer = normalizer(icu::Normalizer2::getNFDInstance);
   std::string ordered;
   ordered.reserve(text.size());
   MarkRun run;
@@ -119,17 +118,23 @@ bool is_nfc(std::string_view text) {
   return nfc.isNormalized(units, status) && U_SUCCESS(status);
 }
 
-std::string to_nfc(std::string_view raw) {
+std::string to_normal_form(std::string_view raw, NormalForm form) {
   if (is_ascii(raw)) return std::string(raw);
-  const std::string text = order_marks(raw);
-  std::string composed;
-  composed.reserve(text.size());
-  icu::StringByteSink sink(&composed);
+  using icu::Normalizer2;
+  const bool is_plainer = form == NormalForm::kKC || form == NormalForm::kKD;
+  const Normalizer2& decomposer =
+      normalizer(is_plainer ? Normalizer2::getNFKDInstance : Normalizer2::getNFDInstance);
+  const Normalizer2& composer =
+      normalizer(is_plainer ? Normalizer2::getNFKCInstance : Normalizer2::getNFCInstance);
+  const bool composes = form == NormalForm::kC || form == NormalForm::kKC;
+  const std::string text = order_marks(raw, decomposer);
+  std::string normal;
+  normal.reserve(text.size());
+  icu::StringByteSink sink(&normal);
   UErrorCode status = U_ZERO_ERROR;
-  normalizer(icu::Normalizer2::getNFCInstance)
-      .normalizeUTF8(0, text, sink, /*edits=*/nullptr, status);
+  (composes ? composer : decomposer).normalizeUTF8(0, text, sink, /*edits=*/nullptr, status);
   INVARIANT(U_SUCCESS(status), "well-formed text can be normalized");
-  return composed;
+  return normal;
 }
 
 }  // namespace kelbrant

@@ -18,6 +18,7 @@ import copy
 import hashlib
 import itertools
 import os
+import random
 import re
 import socket
 import ssl
@@ -27,18 +28,21 @@ import uuid
 from base64 import b64encode
 
 import grpc
-from kelbrant.v1 import pack_pb2, query_pb2
+from kelbrant.v1 import memory_pb2, pack_pb2, query_pb2, search_pb2
 
 from agent import seal
 from apart import COMMANDS, agent_of, tenants
 from authorization import refusal
-from harness import Cluster, Node, accepts, check, connect, eventually, expect, read, struct
+from harness import (Cluster, Node, accepts, check, configure_provider, connect, eventually, expect, read,
+                     struct)
+from local_models import MODELS, place_model
 from pack import COMMANDS as PACK_COMMANDS
 from pack import upload
 from pack_install import signed_pack
 
 MIB = 1 << 20
 MEMORY = 2048 * MIB  # of the node
+CORES = 2
 WAIT = 1  # second, which beta may wait beyond what the machine makes everybody wait
 TRIES = 4
 ROUNDS = 20  # of beta's calls, beside what alpha does
@@ -93,6 +97,13 @@ def again_and_again(callers, call, *requests, **fields):
                 pass
     for _ in range(callers):
         threading.Thread(target=work, daemon=True).start()
+
+
+def flood(channel, method, request, *invocations):
+    """A thousand calls at once, which are made faster if the request is."""
+    call = channel.unary_unary(f"/kelbrant.v1.{method}")
+    return [call.future(request, metadata=[("ucan-invocation-bin", invocation)])
+            for invocation in itertools.islice(itertools.cycle(invocations), 1000)]
 
 
 def unfinished(node, method, size, agent=None):
@@ -235,11 +246,22 @@ def is_at_rest(node):
     return processor_seconds(node) - before < 0.05
 
 
+@contextlib.contextmanager
+def on_cores(count):
+    """What is started within this has no more."""
+    all = os.sched_getaffinity(0)
+    os.sched_setaffinity(0, random.sample(sorted(all), min(count, len(all))))
+    yield
+    os.sched_setaffinity(0, all)
+
+
 def serves_beta(commit):
     """Whether beta waits no longer than allowed beside the offence. All else must hold each time."""
     budget = {"KELBRANT_MEMORY_BUDGET_BYTES": str(MEMORY)}
-    with tenants("alpha", "beta", **budget) as (node, alpha, beta), Node(
-            *node.flags, data_dir="unoffended", **budget) as unoffended:
+    with contextlib.ExitStack() as nodes:
+        with on_cores(CORES):
+            node, alpha, beta = nodes.enter_context(tenants("alpha", "beta", **budget))
+        unoffended = nodes.enter_context(Node(*node.flags, data_dir="unoffended", **budget))
         alpha.commands = beta.commands = COMMANDS
         alpha.node, alpha.channel = node, own_channel(node)
         beta.pack = signed_pack(beta, 3, 3)
@@ -501,6 +523,75 @@ def scripts_that_only_compute(alpha):
     again_and_again(8 * os.cpu_count(), alpha.ExecuteCypher, **script(
         f"{PRODUCT} WITH x, y, z WHERE x + y = z RETURN count(*)", xs=list(range(400))))
     yield
+
+
+@offence
+def searches_by_the_thousand(alpha):
+    """Each of 100 words, with 2,000 retrievers."""
+    request = search_pb2.SearchRequest(
+        group_ids=["alpha"], query=" ".join(f"tea{i}" for i in range(100)),
+        recipe={"retrievers": WORDS["retrievers"] * 2000}).SerializeToString()
+    yield
+    calls = flood(alpha.channel, "QueryService/Search", request, alpha.invocation("/memory/search"))
+    yield
+    print(sum(not call.done() for call in calls), "searches still go on")
+
+
+@check
+def chains_of_proofs_that_are_new_each_time():
+    """As they are more than the node remembers."""
+    with tenants("alpha", "beta") as (node, alpha, _):
+        newcomers = [agent_of(node, f"newcomer-{i}", "--command", "/memory", "--group", "beta")
+                     for i in range(10)]
+        grant, invocations = alpha.proofs, []
+        for _ in range(4):
+            alpha.proofs = grant + [delegation(alpha, meta={"note": "x" * 60_000}) for _ in range(30)]
+            for i in range(0, 31, 10):
+                alpha.Put(delegations=alpha.proofs[i:i + 10])
+            invocations.append(alpha.invocation("/memory/goal"))
+        request = memory_pb2.ListGoalsRequest(group_id="alpha").SerializeToString()
+        calls = flood(own_channel(node), "MemoryService/ListGoals", request, *invocations)
+        waits = []
+        for newcomer in newcomers:
+            began = time.monotonic()
+            newcomer.ListGoals(group_id="beta")
+            waits.append(time.monotonic() - began)
+        print(f"a newcomer waited {max(waits):.2f} s; {sum(call.done() for call in calls)} calls had ended")
+        assert max(waits) < WAIT
+
+
+@check
+def letters_with_many_accents():
+    """To a model on the node's own processor, they are as any other letter."""
+    letter = "a" + "\u0301\u0323" * 150_000
+    place_model("model", f"{MODELS}/bert")
+    with Node() as node:
+        provider = {"id": "earlier", "kind": "PROVIDER_KIND_OPENAI_COMPAT", "base_url": "http://127.0.0.1:1"}
+        eventually(lambda: accepts(node.client.UpsertProvider, provider=provider))
+        node.client.SetEmbedder(embedder={"kind": "EMBEDDER_KIND_REMOTE", "provider_id": "earlier",
+                                          "model_id": "m", "dim": 4})
+        for name in letter, "tea":
+            node.client.ExecuteCypher(
+                query="CREATE (n:Entity {uuid: $id, group_id: 'g', name: $name}) "
+                      "WITH n CALL db.create.setNodeVectorProperty(n, 'name_embedding', [1, 2, 3, 4])",
+                params=struct(id=id_of(len(name)), name=name))
+        configure_provider(node, "--reembed", "--local-embedder", "model", "32")
+        eventually(lambda: not node.client.GetLlmConfig().reembed_in_progress)
+
+        def found(client, query):
+            return len(client.Search(group_ids=["g"], query=query, limit=10,
+                                     recipe={"retrievers": [{"kind": "COSINE"}]}).results)
+
+        others = connect(node.address)
+        again_and_again(16, lambda: found(others, letter))
+        waits = []
+        for _ in range(ROUNDS):
+            began = time.monotonic()
+            expect(found(node.client, "tea"), 2)
+            waits.append(time.monotonic() - began)
+        others.channel.close()
+        print(f"a search took at most {max(waits):.2f} s")
+        assert max(waits) < WAIT
 
 
 @offence

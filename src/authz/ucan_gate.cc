@@ -1,7 +1,6 @@
 #include "authz/ucan_gate.h"
 
 #include <algorithm>
-#include <semaphore>
 #include <string>
 #include <unordered_map>
 #include <utility>
@@ -37,25 +36,6 @@ edge::Status missing_delegations(const std::vector<std::string>& cids) {
 }
 
 }  // namespace
-
-// Limits the calls that decode and verify uncached proofs at once to the number of cores. That is
-// pure computing and may take a lot of memory, so more at once would only cost memory.
-class UcanGate::Computing {
- public:
-  class Turn {
-   public:
-    explicit Turn(Computing& computing) : free_(computing.free_) { free_.acquire(); }
-    ~Turn() { free_.release(); }
-    Turn(const Turn&) = delete;
-    Turn& operator=(const Turn&) = delete;
-
-   private:
-    std::counting_semaphore<>& free_;
-  };
-
- private:
-  std::counting_semaphore<> free_{static_cast<ptrdiff_t>(storage::CpuBudget::global().cores())};
-};
 
 // A delegation whose signature is good.
 struct UcanGate::VerifiedProof : Proof {
@@ -129,7 +109,7 @@ UcanGate::UcanGate(std::shared_ptr<const DelegationStore> delegations,
       revocations_(std::move(revocations)),
       clock_(clock),
       cache_(std::make_unique<ProofCache>()),
-      computing_(std::make_unique<Computing>()) {}
+      computing_(static_cast<ptrdiff_t>(storage::CpuBudget::global().cores())) {}
 
 UcanGate::~UcanGate() = default;
 
@@ -196,7 +176,7 @@ edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
     const Invocation& invocation) const {
   std::vector<Bytes> envelopes = TRY(find_envelopes(invocation.proofs));
   const uint64_t now_ms = ms_since_epoch(clock_);
-  std::optional<Computing::Turn> turn;
+  Slots::Slot turn;
   std::vector<ProofPointer> proofs;
   ChainWalk walk(invocation);
   for (size_t i = 0; i < envelopes.size(); ++i) {
@@ -207,7 +187,7 @@ edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
     if (is_known) {
       TRY(walk.follow(*proof));
     } else {
-      if (!turn) turn.emplace(*computing_);
+      if (!turn) turn = computing_.wait(payer_of(invocation.subject).name);
       auto decoded = DelegationStore::check(key, envelopes[i]);
       if (!decoded) return fail(missing_delegations({cid.to_text()}));
       const Ed25519PublicKey* const issuer = decoded->delegation.issuer.key();

@@ -18,6 +18,7 @@
 #include "authz/proofs/invocation.h"
 #include "base/bytes.h"
 #include "base/clock.h"
+#include "base/threads/slots.h"
 #include "edge/gate.h"
 
 namespace kelbrant::authz {
@@ -62,7 +63,6 @@ class UcanGate final : public edge::Gate {
 
  private:
   class ProofCache;
-  class Computing;
   struct VerifiedProof;
   using ProofPointer = std::shared_ptr<const VerifiedProof>;
 
@@ -77,7 +77,9 @@ class UcanGate final : public edge::Gate {
   const std::shared_ptr<const RevocationSet> revocations_;
   const Clock& clock_;
   const std::unique_ptr<ProofCache> cache_;
-  const std::unique_ptr<Computing> computing_;
+  // For the calls that decode and verify uncached proofs, one for each core. That is pure computing
+  // and may take a lot of memory, so more at once would only cost memory.
+  mutable Slots computing_;
 };
 
 }  // namespace kelbrant::authz

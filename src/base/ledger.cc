@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+#include "base/threads/slots.h"
+
 namespace kelbrant {
 
 std::shared_ptr<Account> Ledger::account(const std::string& name) {
@@ -12,6 +14,11 @@ std::shared_ptr<Account> Ledger::account(const std::string& name) {
   if (!account) known = account = std::make_shared<Account>(shared_from_this(), name);
   return account;
 }
+
+Account::Account(std::shared_ptr<Ledger> ledger, std::string name)
+    : ledger_(std::move(ledger)),
+      name_(std::move(name)),
+      computing_(std::make_unique<Slots>(static_cast<ptrdiff_t>(ledger_->threads_))) {}
 
 Account::~Account() {
   if (name_.empty()) return;

@@ -13,6 +13,7 @@
 
 #pragma once
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <functional>
@@ -20,6 +21,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <thread>
 #include <utility>
 
 #include "base/threads/mutex.h"
@@ -28,10 +30,13 @@ namespace kelbrant {
 
 class Account;
 class Loan;
+class Slots;
 
 class Ledger : public std::enable_shared_from_this<Ledger> {
  public:
-  explicit Ledger(uint64_t size) : size_(size) {}
+  // `threads`: how many may compute for one caller at a time.
+  explicit Ledger(uint64_t size, size_t threads = std::thread::hardware_concurrency())
+      : size_(size), threads_(std::max<size_t>(threads, 1)) {}
 
   // The account of this name, which is the same for all who have it at the same time; without a
   // name, a new one.
@@ -52,6 +57,7 @@ class Ledger : public std::enable_shared_from_this<Ledger> {
   void serve_waiting() REQUIRES(mutex_);
 
   const uint64_t size_;
+  const size_t threads_;
   Mutex mutex_;
   std::atomic<uint64_t> held_ = 0;  // changed under the mutex
   std::map<std::string, std::weak_ptr<Account>> named_ GUARDED_BY(mutex_);
@@ -60,12 +66,14 @@ class Ledger : public std::enable_shared_from_this<Ledger> {
 
 class Account {
  public:
-  Account(std::shared_ptr<Ledger> ledger, std::string name)
-      : ledger_(std::move(ledger)), name_(std::move(name)) {}
+  Account(std::shared_ptr<Ledger> ledger, std::string name);
   ~Account();
   Account(const Account&) = delete;
 
   const Ledger& ledger() const { return *ledger_; }
+
+  // For the threads that work for the caller (base/threads/computing_turn.h).
+  Slots& computing() { return *computing_; }
 
  private:
   friend class Holding;
@@ -77,6 +85,7 @@ class Account {
 
   const std::shared_ptr<Ledger> ledger_;
   const std::string name_;
+  const std::unique_ptr<Slots> computing_;
 
   // Guarded by the ledger's mutex.
   uint64_t held_ = 0;

@@ -9,6 +9,7 @@
 
 #include "base/testing/test.h"
 #include "base/text/hex.h"
+#include "base/threads/computing_turn.h"
 #include "edge/testing/raw_http2.h"
 #include "edge/testing/test_port.h"
 #include "wire/pb/effects.h"
@@ -244,6 +245,7 @@ TEST(Routes, HandlersThatBlockDoNotWaitForEachOther) {
   std::latch all_here(kCalls);
   Routes routes;
   routes.add(kAsk, [&](Call&, Question) -> Result<Answer> {
+    ComputingTurn::pass_on();
     all_here.arrive_and_wait();
     return Answer{};
   });

@@ -5,13 +5,12 @@
 #pragma once
 
 #include <cstdint>
-#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string_view>
 #include <vector>
 
-#include "exec/computing_turn.h"
+#include "base/threads/computing_turn.h"
 #include "exec/error.h"
 #include "exec/overlay.h"
 #include "exec/params.h"
@@ -65,8 +64,7 @@ class ExecContext {
 
   // Called for each loaded element and each evaluated expression, and in all long loops.
   Result<> check_wanted() const {
-    constexpr uint32_t kChecksBetweenTurns = 4096;
-    if (turn && ++checks_ % kChecksBetweenTurns == 0) TRY(turn->go_on(stop));
+    ComputingTurn::renew();
     return exec::check_wanted(stop);
   }
 
@@ -83,15 +81,13 @@ class ExecContext {
   Overlay overlay;
   ScanStats stats;
   QueryMemory memory;
-  std::stop_token stop;                 // of the caller
-  std::unique_ptr<ComputingTurn> turn;  // null for what need not take turns
+  std::stop_token stop;  // of the caller
   // Both are null where a statement runs without an engine.
   index::TextIndex* text_index = nullptr;
   index::HnswRegistry* vector_indexes = nullptr;
 
  private:
   wire::Map<std::string, RuntimeValue> params_;
-  mutable uint32_t checks_ = 0;
 };
 
 template <typename Edge>

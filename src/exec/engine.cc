@@ -123,6 +123,7 @@ Result<PartialTable> Engine::execute_partial(const cypher::Plan& plan, const Par
 }
 
 Result<ExecContext> Engine::context_to_read(const Params& params, const ScriptOptions& options) {
+  ComputingTurn::renew();  // before there is a transaction, which keeps old rows on the disk
   return make_context(TRY(begin_read(options.consistency)), params, options);
 }
 
@@ -133,8 +134,6 @@ ExecContext Engine::make_context(rivize::Txn txn, const Params& params,
   context.vector_indexes = vector_indexes_.get();
   context.stop = options.stop;
   context.memory = QueryMemory(options.account);
-  // A script that writes may wait for it inside the write gate, where others overtake it.
-  if (options.account) context.turn = std::make_unique<ComputingTurn>(options.account);
   return context;
 }
 

@@ -7,6 +7,7 @@
 #include <utility>
 
 #include "base/log.h"
+#include "base/threads/computing_turn.h"
 #include "base/threads/mutex.h"
 #include "base/threads/periodic_thread.h"
 #include "meta/rows.h"
@@ -40,6 +41,7 @@ class ReadIndexFreshness final : public service::PackCatalogFreshness {
     const std::shared_ptr<Round> mine = next_;
     while (!mine->outcome) {
       if (is_asking_) {
+        ComputingTurn::pass_on();
         mine->changed.wait(mutex_);
         continue;
       }

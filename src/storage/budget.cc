@@ -171,8 +171,8 @@ uint64_t MemoryBudget::shared_write_buffer(uint32_t stores_on_node) const {
 }
 
 const std::shared_ptr<Ledger>& callers_memory() {
-  static const auto ledger =
-      std::make_shared<Ledger>(std::max(MemoryBudget::global().budget_bytes / 4, 128 * kMiB));
+  static const auto ledger = std::make_shared<Ledger>(
+      std::max(MemoryBudget::global().budget_bytes / 4, 128 * kMiB), CpuBudget::global().cores());
   return ledger;
 }
 

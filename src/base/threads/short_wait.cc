@@ -6,6 +6,8 @@
 
 #include <sched.h>
 
+#include "base/threads/computing_turn.h"
+
 namespace kelbrant {
 namespace {
 
@@ -22,7 +24,7 @@ int usable_cores() {
 
 }  // namespace
 
-ShortWait::ShortWait() : short_until_(steady_clock::now() + kShort) {}
+ShortWait::ShortWait() : short_until_(steady_clock::now() + kShort) { ComputingTurn::pass_on(); }
 
 ShortWait::~ShortWait() { last_wait_was_short = steady_clock::now() < short_until_; }
 

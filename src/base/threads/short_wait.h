@@ -7,6 +7,8 @@
 //   wait.poll([&] { return done_.load(); });
 //   MutexLock lock(mutex_);
 //   while (!done_) changed_.wait(mutex_);
+//
+// Meanwhile another thread has its turn to compute (computing_turn.h).
 
 #pragma once
 

@@ -8,6 +8,7 @@
 #include <utility>
 
 #include "base/bytes.h"
+#include "base/threads/computing_turn.h"
 #include "base/threads/mutex.h"
 
 namespace kelbrant {
@@ -39,7 +40,10 @@ class Turns {
     const MutexLock lock(mutex_);
     Queue& queue = queues_[thing];  // stays in place while others are added
     const uint64_t place = queue.joined++;
-    while (queue.ended != place) ended_.wait(mutex_);
+    while (queue.ended != place) {
+      ComputingTurn::pass_on();
+      ended_.wait(mutex_);
+    }
   }
   void end(const Bytes& thing) EXCLUDES(mutex_) {
     {

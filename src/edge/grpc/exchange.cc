@@ -5,6 +5,8 @@
 
 #include <fmt/core.h>
 
+#include "base/threads/computing_turn.h"
+
 namespace kelbrant::edge {
 namespace {
 
@@ -299,7 +301,22 @@ void Exchange::run() {
   if (stage_ == Stage::kAtGate) {
     return call_.end_gate(call_.cancelled() ? Result<>() : gate_->admit(call_));
   }
+  std::optional<ComputingTurn> turn;
+  if (target_.route->options.may_block) {
+    if (!turn_) turn_ = call_.account()->computing().take();
+    if (!turn_) return await_turn();
+    turn.emplace(std::move(turn_));
+  }
   call_.end_handler(call_.cancelled() ? Result<>() : target_.route->handler(call_));
+}
+
+// Meanwhile the call needs no thread.
+void Exchange::await_turn() {
+  const auto self = std::static_pointer_cast<Exchange>(shared_from_this());
+  call_.account()->computing().wait("new", [self](Slots::Slot turn) {
+    self->turn_ = std::move(turn);
+    self->caller_->dispatcher.workers().submit({std::shared_ptr<Job>(self, self.get())});
+  });
 }
 
 void Exchange::respond(const LiveCall::News& news, Outbox& replies) {

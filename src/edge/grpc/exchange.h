@@ -11,6 +11,7 @@
 #include <memory>
 #include <optional>
 
+#include "base/threads/slots.h"
 #include "edge/grpc/caller.h"
 #include "edge/grpc/http.h"
 #include "edge/grpc/live_call.h"
@@ -87,6 +88,7 @@ class Exchange final : public Actor, private Job {
   bool start_handler(const LiveCall::Intake& intake);
   bool hand_over(Stage stage, ThreadClaim::Kind kind);
   void run() override;
+  void await_turn();
   void respond(const LiveCall::News& news, Outbox& replies);
 
   const std::shared_ptr<Caller> caller_;
@@ -102,6 +104,7 @@ class Exchange final : public Actor, private Job {
   size_t unread_ = 0;    // those of the request
   RequestWindow window_;
   ThreadClaim thread_;
+  Slots::Slot turn_;  // to compute, if the call had to wait for it
   Timer deadline_;
   Timer lease_watch_;     // set while a stream is open that a gate has let pass
   Timer progress_watch_;  // set while the caller owes more of the request

@@ -5,6 +5,8 @@
 
 #include <fmt/core.h>
 
+#include "base/threads/computing_turn.h"
+
 namespace kelbrant::edge {
 namespace {
 
@@ -16,6 +18,7 @@ constexpr size_t kAlwaysRoomBytes = 64 << 10;
 bool LiveCall::sleep_for(std::chrono::nanoseconds duration) {
   const Instant start = now();
   const Instant end = start + std::min(duration, Instant::max() - start);
+  ComputingTurn::pass_on();
   MutexLock lock(mutex_);
   while (!cancelled_ && changed_.wait_until(mutex_, end)) {
   }
@@ -37,6 +40,7 @@ Result<std::optional<Bytes>> LiveCall::read() {
   while (!status_ && !inbox_.ready()) {
     ++readers_;
     notify();
+    ComputingTurn::pass_on();
     changed_.wait(mutex_);
     --readers_;
   }
@@ -64,7 +68,10 @@ void LiveCall::send_headers() {
 
 Result<> LiveCall::write(Bytes reply) {
   MutexLock lock(mutex_);
-  while (!status_ && !has_room() && !EventLoop::on_any_loop()) changed_.wait(mutex_);
+  while (!status_ && !has_room() && !EventLoop::on_any_loop()) {
+    ComputingTurn::pass_on();
+    changed_.wait(mutex_);
+  }
   TRY(check_writable(reply));
   queue(std::move(reply));
   return {};

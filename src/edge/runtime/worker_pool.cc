@@ -114,16 +114,15 @@ bool WorkerPool::await_call(Worker& self) {
 
 void WorkerPool::stop() {
   Workers leaving;
-  {
+  do {
+    for (Worker& worker : leaving) worker.thread.join();
+    leaving.clear();
     MutexLock lock(mutex_);
     stopping_ = true;
-    batches_.clear();
-    waiting_ = 0;
     for (Worker* worker : idle_) worker->call.notify_one();
     leaving.swap(workers_);
     leaving.splice(leaving.end(), retired_);
-  }
-  for (Worker& worker : leaving) worker.thread.join();
+  } while (!leaving.empty());
 }
 
 }  // namespace kelbrant::edge

@@ -37,7 +37,7 @@ class WorkerPool {
   // does not wait until threads have been started for the thousands that came before it.
   void submit(std::vector<std::shared_ptr<Job>> jobs);
 
-  // Waits for the running jobs and drops the others. Nothing may be submitted afterwards.
+  // Waits until all jobs are done, with those that they submit meanwhile.
   void stop();
 
  private:

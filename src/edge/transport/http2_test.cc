@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/testing/test.h"
+#include "base/threads/computing_turn.h"
 #include "edge/testing/raw_http2.h"
 #include "edge/testing/test_port.h"
 
@@ -191,6 +192,7 @@ TEST(Http2, AResetCallCountsUntilItsHandlerHasEnded) {
   Routes routes;
   routes.add_raw("/Stubborn", CallKind::kClientStream, {}, [&](RawCall& call) {
     ++started;
+    ComputingTurn::pass_on();
     go.wait();
     return call.write("");
   });

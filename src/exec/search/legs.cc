@@ -287,6 +287,7 @@ Result<Leg> run(SearchContext& context, const pb::Retriever& retriever, const Le
 
 Result<Leg> run_leg(SearchContext& context, const pb::Retriever& retriever,
                     const LegRequest& request) {
+  TRY(context.view.check_wanted());
   Leg leg = TRY(run(context, retriever, request));
   // A recipe may have any number of legs. Each candidate also becomes a part of a result.
   constexpr uint64_t kBytesPerCandidate = 128;

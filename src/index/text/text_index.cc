@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/threads/computing_turn.h"
 #include "graph/ascending_lookup.h"
 #include "graph/text/fields.h"
 #include "graph/text/tokenizer.h"
@@ -140,6 +141,7 @@ Result<rivize::Txn> TextIndex::begin_read() const {
 void TextIndex::wait_for_load() {
   const uint64_t seen = loads_;
   const WriteUnlock unlock(mutex_);
+  ComputingTurn::pass_on();
   loads_.wait(seen);
 }
 

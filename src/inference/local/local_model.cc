@@ -18,7 +18,7 @@ namespace {
 using Loaded = kelbrant::Result<std::shared_ptr<const LocalModel>, std::string>;
 
 constexpr size_t kLongestText = 512;
-constexpr size_t kPassTokens = 2048;
+constexpr size_t kPassTokens = 512;
 constexpr size_t kTextsAtOnce = 64;  // that are tokenized before they are needed
 
 // The shared model of a folder. The mutex is held while it is loaded.
@@ -94,10 +94,11 @@ Result<> LocalModel::in_passes(
     FunctionRef<void(std::span<const Tokens> texts, const Processor::Turn& turn)> pass) const {
   std::vector<Tokens> texts;
   for (size_t begin = 0; begin < count; begin += texts.size()) {
-    texts.assign(std::min(kTextsAtOnce, count - begin), {});
-    Processor::Turn(Processor::global(), options.urgent).run(texts.size(), [&](size_t i) {
-      texts[i] = encode(begin + i);
-    });
+    // On this thread: a long text without spaces takes a while, and others wait for the turn.
+    texts.clear();
+    for (size_t i = begin; i < std::min(begin + kTextsAtOnce, count); ++i) {
+      texts.push_back(encode(i));
+    }
     for (std::span<const Tokens> rest = texts; !rest.empty();) {
       if (options.stop.stop_requested()) return fail(InferError::backend("stopped"));
       size_t size = 0;

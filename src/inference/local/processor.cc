@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <thread>
 
+#include "base/threads/computing_turn.h"
 #include "base/threads/relax.h"
 
 // Of libgomp, whose header other compilers do not find.
@@ -68,21 +69,10 @@ void Processor::help() {
   }
 }
 
-Processor::Turn::Turn(Processor& processor, bool urgent) : processor_(processor) {
+Processor::Turn::Turn(Processor& processor, bool urgent)
+    : processor_(processor),
+      slot_(processor.passes_.wait(urgent ? ComputingTurn::caller() : "background")) {
   omp_set_num_threads(1);
-  const MutexLock lock(processor.mutex_);
-  if (urgent) ++processor.urgent_;
-  while (processor.is_busy_ || (!urgent && processor.urgent_ > 0)) {
-    processor.changed_.wait(processor.mutex_);
-  }
-  if (urgent) --processor.urgent_;
-  processor.is_busy_ = true;
-}
-
-Processor::Turn::~Turn() {
-  const MutexLock lock(processor_.mutex_);
-  processor_.is_busy_ = false;
-  processor_.changed_.notify_all();
 }
 
 void Processor::Turn::run(size_t count, FunctionRef<void(size_t index)> task) const {

@@ -1,5 +1,6 @@
 // The thread pool of all local models together. One pass through a model runs at a time, on as many
-// threads as the node may use, so that calls never add up to more.
+// threads as the node may use, so that calls never add up to more. Callers take turns, and so does
+// all background work together.
 //
 //   const Processor::Turn turn(Processor::global(), urgent);
 //   turn.run(rows, [&](size_t row) { ... });
@@ -12,7 +13,7 @@
 #include <vector>
 
 #include "base/function_ref.h"
-#include "base/threads/mutex.h"
+#include "base/threads/slots.h"
 #include "base/threads/thread.h"
 
 namespace kelbrant::inference {
@@ -30,13 +31,10 @@ class Processor {
 
   size_t threads() const { return helpers_.size() + 1; }
 
-  // Waits until no other pass runs. Those that are urgent go first.
+  // Waits until no other pass runs. Somebody waits for one that is `urgent`.
   class Turn {
    public:
     Turn(Processor& processor, bool urgent);
-    ~Turn();
-    Turn(const Turn&) = delete;
-    Turn& operator=(const Turn&) = delete;
 
     size_t threads() const { return processor_.threads(); }
 
@@ -45,16 +43,14 @@ class Processor {
 
    private:
     Processor& processor_;
+    const Slots::Slot slot_;
   };
 
  private:
   void help();
   bool take_task();
 
-  Mutex mutex_;
-  CondVar changed_;
-  bool is_busy_ GUARDED_BY(mutex_) = false;
-  size_t urgent_ GUARDED_BY(mutex_) = 0;  // waiting
+  Slots passes_{1};
 
   // The number of the current job in the upper half, and how many of its tasks nobody has taken. A
   // thread takes one by counting it down. Only then may it look at `task_`, which stays until all

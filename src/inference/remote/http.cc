@@ -12,6 +12,7 @@
 #include "base/text/excerpt.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
+#include "base/threads/computing_turn.h"
 #include "base/threads/mutex.h"
 
 namespace kelbrant::inference::http {
@@ -234,6 +235,7 @@ kelbrant::Result<Response, TransportError> Client::send(const Request& request,
     set(CURLOPT_CAINFO, roots);
   }
 
+  ComputingTurn::pass_on();
   const CURLcode code = curl_easy_perform(handle);
   long status = 0;
   curl_off_t retry_after = 0;

@@ -7,6 +7,7 @@
 
 #include "base/log.h"
 #include "base/random.h"
+#include "base/threads/computing_turn.h"
 #include "settings/startup.h"
 
 namespace kelbrant::inference {
@@ -70,6 +71,7 @@ std::optional<Governor::Slot> Governor::enter(const CallOptions& options) {
       queue.erase(place);
       return std::nullopt;
     }
+    ComputingTurn::pass_on();
     waiter.admitted.wait(mutex_);
   }
   return waiter.slot;
@@ -146,6 +148,7 @@ bool sleep_unless_stopped(std::stop_token stop, steady_clock::time_point until) 
     const MutexLock lock(mutex);
     woken.notify_one();
   });
+  ComputingTurn::pass_on();
   const MutexLock lock(mutex);
   while (!stop.stop_requested() && steady_clock::now() < until) woken.wait_until(mutex, until);
   return !stop.stop_requested();

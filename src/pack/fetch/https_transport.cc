@@ -6,6 +6,7 @@
 #include <fmt/format.h>
 #include <sys/socket.h>
 
+#include "base/threads/computing_turn.h"
 #include "pack/fetch/fetcher.h"
 
 namespace kelbrant::pack {
@@ -142,6 +143,7 @@ class HttpsTransport final : public PackTransport {
     curl_blob root{const_cast<char*>(root_pem_.data()), root_pem_.size(), CURL_BLOB_NOCOPY};
     if (!root_pem_.empty()) set(CURLOPT_CAINFO_BLOB, &root);
 
+    ComputingTurn::pass_on();
     const CURLcode code = curl_easy_perform(handle);
     if (transfer.fault) return fail(std::move(*transfer.fault));
     if (code == CURLE_OPERATION_TIMEDOUT) return refuse(Code::kFetchTimeout);

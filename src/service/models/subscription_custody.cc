@@ -6,6 +6,7 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
+#include "base/threads/computing_turn.h"
 #include "inference/remote/restraint.h"
 #include "inference/remote/sign_in.h"
 
@@ -62,6 +63,7 @@ inference::Result<SubscriptionToken> SubscriptionCustody::current_token(
     renewal = &renewals_[provider_id];
     while (renewal->running) {
       if (stop.stop_requested()) return fail(InferError::backend("stopped"));
+      ComputingTurn::pass_on();
       renewed_.wait_for(mutex_, kPoll);
     }
     renewal->running = true;

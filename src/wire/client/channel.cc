@@ -12,6 +12,7 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
+#include "base/threads/computing_turn.h"
 #include "base/threads/mutex.h"
 #include "base/threads/thread.h"
 
@@ -130,6 +131,7 @@ class Call {
  public:
   Call(std::string_view path, RpcMethod::RpcType type, const CallOptions& options)
       : path_(path), method_(path_.c_str(), type), on_stop_(options.stop, Cancel{&context_}) {
+    ComputingTurn::pass_on();
     if (options.timeout) {
       context_.set_deadline(std::chrono::system_clock::now() +
                             std::min(*options.timeout, kLongestTimeout));

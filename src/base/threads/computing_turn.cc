@@ -1,0 +1,24 @@
+#include "base/threads/computing_turn.h"
+
+namespace kelbrant {
+
+void ComputingTurn::take_again() {
+  using Clock = std::chrono::steady_clock;
+  if (slot_) {
+    const Clock::time_point now = Clock::now();
+    if (until_ == Clock::time_point()) until_ = now + length_;
+    if (now < until_) return;
+    length_ *= 2;
+    slot_.reset();
+  }
+  // New calls and those that compute for long, which are a group of their own, take turns.
+  slot_ = caller_->wait("long");
+  until_ = {};
+}
+
+std::string_view ComputingTurn::caller() {
+  if (current_ == nullptr) return {};
+  return {reinterpret_cast<const char*>(&current_->caller_), sizeof caller_};
+}
+
+}  // namespace kelbrant

@@ -1,0 +1,44 @@
+#include "base/threads/computing_turn.h"
+
+#include <atomic>
+#include <chrono>
+#include <thread>
+
+#include "base/testing/test.h"
+#include "base/threads/doorbell.h"
+
+namespace kelbrant {
+namespace {
+
+TEST(ComputingTurn, GoesToOthersDuringAWait) {
+  Slots caller(1);
+  const ComputingTurn own(caller.wait());
+  Doorbell begun;
+  std::atomic<bool> is_done = false;
+  const std::jthread other([&] {
+    const ComputingTurn turn(caller.wait());
+    begun.ring();
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));
+    is_done = true;
+  });
+  begun.wait();
+  ComputingTurn::renew();
+  EXPECT_TRUE(is_done);
+}
+
+TEST(ComputingTurn, OfALongCallLetsNewOnesGoFirst) {
+  Slots caller(1);
+  const ComputingTurn own(caller.wait());
+  std::atomic<bool> is_served = false;
+  const std::jthread other([&] {
+    const ComputingTurn turn(caller.wait());
+    is_served = true;
+  });
+  EXPECT_TRUE(eventually([&] {
+    ComputingTurn::renew();
+    return is_served.load();
+  }));
+}
+
+}  // namespace
+}  // namespace kelbrant

@@ -1,12 +1,9 @@
 #include "graph/adjacency.h"
 
-#include <algorithm>
 #include <limits>
-#include <numeric>
 #include <utility>
 
 #include "base/hash/hash.h"
-#include "graph/ascending_lookup.h"
 #include "graph/records.h"
 #include "storage/scan.h"
 #include "wire/pb/projections.h"
@@ -45,11 +42,7 @@ Result<std::optional<RecordedEdge>> recorded_edge(const ShardView& at, const Uui
                       record.dst_shard.value_or(at.shard) != at.shard};
 }
 
-// Rows without a value, which say something by being there.
-bool is_marker(std::optional<ByteView> row) { return row && row->empty(); }
-
 // Whether the record and the incidence rows of an edge agree with the adjacency row that lists it.
-// The endpoint row is left out: those of a node lie together, so they are read in one go.
 Result<bool> edge_agrees(const ShardView& at, const Uuid16& edge, Role role, const EdgeEnds& ends) {
   const auto record = TRY(recorded_edge(at, edge));
   if (!record || record->ends != ends) return false;
@@ -73,10 +66,14 @@ Result<bool> edge_agrees(const ShardView& at, const Uuid16& edge, Role role, con
     return false;
   }
 
-  const Key derived = keys::derived_incidence_key(at.shard, edge, role, ends);
-  if (!is_marker(TRY(at.find(Cf::kGEdgeIncidence, derived)))) return false;
-  const Key witness = keys::edge_endpoint_incidence_key(at.shard, edge, role, ends.endpoint(role));
-  return is_marker(TRY(at.find(Cf::kGEdgeIncidence, witness)));
+  const Uuid16& node = ends.endpoint(role);
+  for (const Key& marker : {keys::derived_incidence_key(at.shard, edge, role, ends),
+                            keys::endpoint_incidence_key(at.shard, node, role, edge),
+                            keys::edge_endpoint_incidence_key(at.shard, edge, role, node)}) {
+    const auto row = TRY(at.find(Cf::kGEdgeIncidence, marker));
+    if (!row || !row->empty()) return false;
+  }
+  return true;
 }
 
 // Both directions have one layout.
@@ -146,30 +143,25 @@ bool may_differ(const ShardView& at, const Uuid16& node, Role role, const Neighb
          differs(kIncidence, keys::edge_endpoint_incidence_key(at.shard, edge, role, node));
 }
 
-// Reads the rows of the neighbours at the places `unchecked`, and drops those that do not agree.
-Result<> check(const ShardView& at, const Uuid16& node, Role role, std::vector<size_t> unchecked,
-               const std::stop_token& caller, std::vector<Neighbor>& neighbors) {
-  // The node's endpoint rows lie together, in this order.
-  std::ranges::sort(unchecked, {}, [&](size_t i) -> const Uuid16& { return neighbors[i].edge; });
-  AscendingLookup endpoint_rows(
-      at.txn, at.store[Cf::kGEdgeIncidence],
-      Key::of(keys::endpoint_incidence_prefix(at.shard, node).view(), role));
-  std::vector<bool> agrees(neighbors.size(), true);
-  for (const size_t i : unchecked) {
+// Drops those whose rows do not agree. Reads no rows of edges that have stayed as they were at the
+// moment `in_order`, if there is one, and returns whether it has read any.
+Result<bool> check(const ShardView& at, const Uuid16& node, Role role,
+                   std::optional<rivize::Moment> in_order, const std::stop_token& caller,
+                   std::vector<Neighbor>& neighbors) {
+  bool has_read = false;
+  size_t kept = 0;
+  for (const Neighbor neighbor : neighbors) {
     if (caller.stop_requested()) {
       return fail(Error(Error::kCancelled, "nobody waits for the edges"));
     }
-    const Uuid16& edge = neighbors[i].edge;
-    agrees[i] = TRY(edge_agrees(at, edge, role, ends_of(node, role, neighbors[i]))) &&
-                is_marker(TRY(
-                    endpoint_rows.find(keys::endpoint_incidence_key(at.shard, node, role, edge))));
-  }
-  size_t kept = 0;
-  for (size_t i = 0; i < neighbors.size(); ++i) {
-    if (agrees[i]) neighbors[kept++] = neighbors[i];
+    const bool is_known = in_order && !may_differ(at, node, role, neighbor, *in_order);
+    has_read |= !is_known;
+    if (is_known || TRY(edge_agrees(at, neighbor.edge, role, ends_of(node, role, neighbor)))) {
+      neighbors[kept++] = neighbor;
+    }
   }
   neighbors.resize(kept);
-  return {};
+  return has_read;
 }
 
 Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Role role,
@@ -177,20 +169,12 @@ Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Ro
   const Key prefix = adjacency_prefix(at.shard, node, etype);
   std::vector<Neighbor> neighbors =
       TRY(candidates_of(at.txn, at.store[adjacency_family(role)], prefix));
-  const uint64_t walk = xxh3(Key::of(prefix, role));
-  const std::optional<rivize::Moment> checked = at.store.checked_walks().find(walk);
-  std::vector<size_t> unchecked;
-  for (size_t i = 0; i < neighbors.size(); ++i) {
-    if (!checked || may_differ(at, node, role, neighbors[i], *checked)) unchecked.push_back(i);
-  }
-  if (unchecked.empty()) return neighbors;
-
   const size_t listed = neighbors.size();
-  TRY(check(at, node, role, std::move(unchecked), caller, neighbors));
+  storage::CheckedWalks& walks = at.store.checked_walks();
+  const uint64_t walk = xxh3(Key::of(prefix, role));
+  const bool has_read = TRY(check(at, node, role, walks.find(walk), caller, neighbors));
   const bool saw_only_commits = at.txn.size_of_writes() == 0;
-  if (neighbors.size() == listed && saw_only_commits) {
-    at.store.checked_walks().add(walk, at.txn.moment());
-  }
+  if (has_read && neighbors.size() == listed && saw_only_commits) walks.add(walk, at.txn.moment());
   return neighbors;
 }
 
@@ -199,10 +183,7 @@ Result<std::vector<Neighbor>> expand_between(const ShardView& at, const Uuid16& 
                                              const std::stop_token& caller) {
   std::vector<Neighbor> neighbors = TRY(
       candidates_between(at.txn, at.store[adjacency_family(role)], at.shard, node, etype, other));
-  if (neighbors.empty()) return neighbors;
-  std::vector<size_t> all(neighbors.size());
-  std::iota(all.begin(), all.end(), 0);
-  TRY(check(at, node, role, std::move(all), caller, neighbors));
+  TRY(check(at, node, role, std::nullopt, caller, neighbors));
   return neighbors;
 }
 

@@ -278,11 +278,11 @@ def no_method_tells_or_changes_what_another_tenant_has():
         expect(rows(), before)
 
 
-def as_peer(client):
+def as_peer(client, *headers):
     """What the node says to a message that a peer could have sent."""
     deliver = client.channel.unary_unary("/kelbrant.v1.RaftService/Deliver")
     message = raft_pb2.RaftMessage(group_id=1, payload=b"\xff").SerializeToString()
-    return refusal(lambda: deliver(message, wait_for_ready=True))
+    return refusal(lambda: deliver(message, metadata=headers, wait_for_ready=True))
 
 
 @check
@@ -297,6 +297,11 @@ def a_stranger_is_no_peer():
         eventually(lambda: as_peer(node.client).startswith("INVALID_ARGUMENT: undecodable"))
         admin.LeaveCluster(node_id=1)
         eventually(lambda: as_peer(node.client) == "PERMISSION_DENIED: this node has no peers")
+
+        # A node that has answered clients is not ended by who takes it for a member of his cluster.
+        as_peer(node.client, ("kelbrant-member", "0"))
+        eventually(lambda: "another node takes this one for a member" in node.output())
+        assert node.is_running()
         node.kill()
         node.start()
         expect(as_peer(node.client), "PERMISSION_DENIED: this node has no peers")

@@ -6,7 +6,7 @@
 //
 // A node that starts alone in an empty directory may not be new. It may have grown to a cluster
 // since, and now its disk is lost or not mounted. It would lead a second, empty cluster at the same
-// address, and confirm writes that the others never get. But these go on calling it, and greet it
+// address, and confirm writes that the others never get. But they go on calling it, and greet it
 // as a member within half a second of its being back (`ShardHost::greet_peers`). So it answers its
 // first clients a second after its port has opened. If it is greeted before, it ends, and so does
 // each later start until it is told its peers. Then it begins anew as one of them, in doubt about

@@ -9,6 +9,7 @@
 #include <string_view>
 
 #include "base/function_ref.h"
+#include "graph/attributes.h"
 #include "graph/error.h"
 #include "graph/types.h"
 #include "storage/scan.h"
@@ -16,9 +17,8 @@
 
 namespace kelbrant::dream {
 
+using graph::kConsolidatedAt;
 using graph::Uuid16;
-
-inline constexpr std::string_view kConsolidatedAt = "consolidated_at";
 
 // In the order of their uuids, beginning behind `after`.
 Result<> each_unconsolidated_episode(

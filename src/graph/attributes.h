@@ -114,10 +114,7 @@ inline constexpr std::string_view kDisputedFacts = "disputed_facts";
 // The `Conflict` about it, as text.
 inline constexpr std::string_view kConflictRef = "conflict_ref";
 
-// When others have ended it, by their uuids. An end that is set by hand replaces it.
-inline constexpr std::string_view kEndedBy = "ended_by";
-
-// Since when it holds, as each of its turns has told. A start that is set by hand replaces it.
-inline constexpr std::string_view kSaidSince = "said_since";
+// On what CONSOLIDATION has condensed, and on the episodes that it has read: when.
+inline constexpr std::string_view kConsolidatedAt = "consolidated_at";
 
 }  // namespace kelbrant::graph

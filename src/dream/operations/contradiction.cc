@@ -12,7 +12,7 @@
 #include "base/text/ascii.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
-#include "enrich/stages/facts.h"
+#include "graph/read_mode.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
 
@@ -54,7 +54,7 @@ Result<std::vector<Fact>> live_facts(const DreamStep& step) {
   std::vector<Fact> facts;
   TRY(each_edge(
       step, kContradiction, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
-        if (edge.t_expired_us || !enrich::holds_at(edge, step.now_us)) return {};
+        if (edge.t_expired_us || !graph::was_true(edge, step.now_us)) return {};
         const auto source = Uuid16::from_bytes(edge.src);
         const auto target = Uuid16::from_bytes(edge.dst);
         if (!source || !target) {

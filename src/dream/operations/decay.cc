@@ -6,7 +6,7 @@
 
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
-#include "enrich/stages/facts.h"
+#include "exec/write/facts.h"
 #include "graph/learning/access.h"
 #include "graph/records.h"
 #include "storage/scan.h"
@@ -102,7 +102,7 @@ Result<DreamPlan> decay(const DreamStep& step) {
     return {};
   }));
   TRY(each_edge(step, kDecay, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
-    const int64_t told_us = std::max(edge.t_created_us, enrich::stated_at_us(edge));
+    const int64_t told_us = std::max(edge.t_created_us, exec::stated_at_us(edge));
     if (TRY(decay.is_due(uuid, told_us, edge.attributes))) due.push_back({uuid, true});
     return {};
   }));

@@ -27,14 +27,20 @@ std::string normalized(std::string_view text) {
 }
 
 // Equal for nodes that say the same. Those of different kinds never do, nor do episodes that only
-// begin alike: their names are the beginnings of what was said.
+// begin alike: their names are the beginnings of what was said. What is said again on another day
+// is news.
 std::optional<Uuid16> fingerprint(const pb::NodeRecord& node) {
   const std::string words = normalized(text_of(node));
   if (words.empty()) return std::nullopt;
   std::vector<uint32_t> labels = node.labels;
   std::ranges::sort(labels);
   const std::string* content = text_at(node.attributes, graph::kContent);
-  const std::string said = content ? normalized(*content) : "";
+  std::string said = content ? normalized(*content) : "";
+  const pb::PValue* when = node.attributes.get(graph::kValidAt);
+  if (const int64_t* us = when ? when->kind.timestamp_us() : nullptr) {
+    constexpr int64_t kDayUs = 86'400'000'000;
+    said += std::to_string(*us / kDayUs);
+  }
   return derived_uuid({{reinterpret_cast<const char*>(labels.data()), labels.size() * 4},
                        kZero,
                        words,

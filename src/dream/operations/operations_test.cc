@@ -299,8 +299,14 @@ TEST_F(OperationsTest, DedupLetsOneNodeStandForItsTwins) {
   pb::NodeRecord said = exec::episode(5, "x", 1);
   said.name = "Ada Lovelace";  // the same words, but no person
   shard.put(said);
+  for (const uint64_t day : {6, 7}) {
+    pb::NodeRecord turn = exec::episode(day, "We meet at eight.", 1);
+    turn.attributes.insert_or_assign(
+        "valid_at", pb::PValue::timestamp_us(static_cast<int64_t>(day) * 86'400'000'000));
+    shard.put(turn);
+  }
 
-  EXPECT_EQ(run(dedup), 4);
+  EXPECT_EQ(run(dedup), 4) << "and none of the turns";
   EXPECT_EQ(text(node(numbered_uuid(2)), "superseded_by"), uuid_text(numbered_uuid(1)));
   EXPECT_EQ(text(node(numbered_uuid(3)), "superseded_by"), uuid_text(numbered_uuid(1)));
   EXPECT_FALSE(node(numbered_uuid(5)).attributes.contains("superseded_by"));

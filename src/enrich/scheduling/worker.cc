@@ -94,9 +94,8 @@ bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
     if (const auto* node = op.put_node()) writes.push_back(node->uuid);
     if (const auto* edge = op.put_edge()) {
       writes.push_back(edge->edge_uuid);
-      // A fact is known if another one says the same of these two.
-      const auto [one, other] = std::minmax(edge->src, edge->dst);
-      writes.push_back(one + other);
+      // When a fact holds may depend on others about the same entities.
+      if (!edge->fact.empty()) writes.insert(writes.end(), {edge->src + '\0', edge->dst + '\0'});
     }
     if (const auto* edge = op.delete_edge()) writes.push_back(edge->edge_uuid);
     if (const auto* claim = op.put_unique_entity()) {

@@ -59,7 +59,7 @@ inline constexpr size_t kMostOfOneKind = 16;
 // Known facts by how much a new one may mean for them.
 struct RelatedFacts {
   std::vector<pb::EdgeRecord> nearest;  // as many as one question can hold
-  std::vector<pb::EdgeRecord> others;   // about the same as the first of them
+  std::vector<pb::EdgeRecord> others;   // that hold, about the same as the first of them
 };
 
 // Reads records as they were when this was made. One thread uses it.
@@ -86,9 +86,6 @@ class Candidates {
   // The entity's name, or its uuid if it has none any more.
   Result<std::string> name_of(const Uuid16& entity);
   Result<std::optional<pb::EdgeRecord>> fact(const Uuid16& uuid);
-  // The part of a fact that has the words of this turn: what others had said before may have ended
-  // meanwhile, and be a fact of its own.
-  Result<std::optional<pb::EdgeRecord>> part_of(const Uuid16& fact, const Uuid16& episode);
   Result<std::vector<float>> fact_vector(const Uuid16& uuid);
 
   // Relations that facts about these entities have, each once.

@@ -5,13 +5,16 @@
 #include <map>
 #include <utility>
 
+#include <unicode/uchar.h>
+
 #include "base/log.h"
 #include "base/text/text.h"
+#include "base/text/utf8.h"
 #include "enrich/stages/answers.h"
 #include "enrich/stages/candidates.h"
-#include "enrich/stages/facts.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
+#include "exec/write/facts.h"
 #include "graph/identity.h"
 #include "graph/tree.h"
 #include "storage/uuid.h"
@@ -260,6 +263,29 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
   return blobs;
 }
 
+std::string relation_name(std::string_view text) {
+  constexpr size_t kMaxBytes = 256;
+  std::string name;
+  bool was_lower = false;
+  bool was_apart = false;
+  while (!text.empty() && name.size() < kMaxBytes) {
+    const auto c = static_cast<UChar32>(take_code_point(text));
+    if (!was_apart && !name.empty() && (U_GET_GC_MASK(c) & U_GC_M_MASK)) {
+      append_code_point(name, static_cast<char32_t>(c));  // a vowel in Hindi, say
+      continue;
+    }
+    if (!u_isalnum(c)) {
+      was_apart = true;
+      continue;
+    }
+    if (!name.empty() && (was_apart || (was_lower && u_isupper(c)))) name += '_';
+    append_code_point(name, static_cast<char32_t>(u_toupper(c)));
+    was_lower = u_islower(c);
+    was_apart = false;
+  }
+  return name.empty() ? "RELATES_TO" : name;
+}
+
 // To FACTS_DEDUPED: each sentence about the same two entities once. Long texts repeat themselves,
 // and their windows overlap.
 Result<FactsExtractedBlob> dedupe_facts(exec::GraphChanges& changes, const Uuid16& episode,
@@ -274,7 +300,7 @@ Result<FactsExtractedBlob> dedupe_facts(exec::GraphChanges& changes, const Uuid1
     fact.name = relation_name(fact.name);
     fact.uuid =
         graph::identity::link_edge_uuid("kelbrant.enrich.sentence.v1", fact.source, fact.target,
-                                        episode.to_bytes() + plain_sentence(fact.fact));
+                                        episode.to_bytes() + exec::plain_sentence(fact.fact));
     if (std::ranges::find(facts, fact.uuid, &FactEdge::uuid) == facts.end()) {
       facts.push_back(std::move(fact));
     }

@@ -67,13 +67,16 @@ Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episod
 
 // --- What `effects` does ---
 
+// "works at" and "worksAt" are both WORKS_AT.
+std::string relation_name(std::string_view text);
+
 Result<> write_episode(exec::GraphChanges& changes, const Episode& episode,
                        const ContextRetrievedBlob& context);
 Result<EntitiesResolvedBlob> write_entities(exec::GraphChanges& changes, const Uuid16& episode,
                                             const ResolutionPlan& plan);
 Result<FactsExtractedBlob> dedupe_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                         FactsExtractedBlob extracted);
-Result<TemporalExtractedBlob> write_facts(exec::GraphChanges& changes, const Uuid16& episode,
+Result<TemporalExtractedBlob> write_facts(exec::GraphChanges& changes, const Episode& episode,
                                           TemporalExtractedBlob extracted);
 Result<InvalidatedBlob> end_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                   InvalidatedBlob plan);

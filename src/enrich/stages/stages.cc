@@ -178,8 +178,8 @@ Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
           changes, uuid, TRY(from_blob<FactsExtractedBlob>(checkpoint.stage_output_blob)))));
       break;
     case pb::EnrichState::kTemporalExtracted:
-      output =
-          to_blob(TRY(write_facts(changes, uuid, TRY(from_blob<TemporalExtractedBlob>(output)))));
+      output = to_blob(
+          TRY(write_facts(changes, episode, TRY(from_blob<TemporalExtractedBlob>(output)))));
       break;
     case pb::EnrichState::kInvalidated:
       output = to_blob(TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)))));

@@ -6,8 +6,8 @@
 
 #include "base/testing/test.h"
 #include "base/text/hex.h"
-#include "enrich/stages/facts.h"
 #include "enrich/stages/outputs.h"
+#include "enrich/stages/stage.h"
 #include "enrich/stages/testing/enriched_shard.h"
 #include "enrich/stages/triggers.h"
 #include "enrich/stages/turn.h"

@@ -46,7 +46,8 @@ EdgeFields::EdgeFields(const pb::EdgeRecord& record)
       t_invalid_us(record.t_invalid_us),
       etype(record.etype),
       source_class(source_class_of(record.attributes)),
-      hebbian_weight(std::max(0.0F, graph::hebbian_weight_of(record.attributes))) {
+      hebbian_weight(std::max(0.0F, graph::hebbian_weight_of(record.attributes))),
+      is_answer(!record.attributes.contains(graph::kConsolidatedAt)) {
   const std::string* const conflict = graph::text_at(record.attributes, graph::kConflictRef);
   has_conflict = conflict && !conflict->empty();
 }

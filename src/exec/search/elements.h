@@ -51,6 +51,8 @@ struct EdgeFields {
   pb::SourceClass source_class{};
   float hebbian_weight = 0;  // never negative
   bool has_conflict = false;
+  // False for what dreams have condensed from turns: no later turn ends it.
+  bool is_answer = false;
 };
 
 // An edge as seen from one of its nodes.

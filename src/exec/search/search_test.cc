@@ -428,6 +428,17 @@ TEST_F(SearchTest, SpeculationIsNoAnswer) {
   EXPECT_THAT(leg.candidates, ElementsAre(Candidate{ResultKind::kNode, numbered_uuid(2), 0.5F}));
 }
 
+// No later turn ends it.
+TEST_F(SearchTest, WhatDreamsHaveCondensedIsNoAnswer) {
+  shard_.put(entity(1, "Ada"));
+  shard_.put(entity(2, "Berlin"));
+  pb::EdgeRecord condensed = fact(1000, 1, 2, "Ada lives in Berlin");
+  condensed.attributes.insert_or_assign("consolidated_at", pb::PValue::int_value(1));
+  shard_.put(condensed);
+  shard_.put(fact(1001, 1, 2, "Ada has lived in Berlin"));
+  EXPECT_THAT(found(request("Berlin", {bm25("edge_name_and_fact")})), ElementsAre(1001));
+}
+
 // Each thread owns a group, and knows at any time what a search of it has to find.
 TEST_F(SearchTest, SearchesFollowTheirOwnWritesWhileEverythingChanges) {
   constexpr uint64_t kGroups = 4;

@@ -81,10 +81,8 @@ Result<bool> set_field(pb::EdgeRecord& edge, std::string_view key, Value& value)
     TRY(set_text(edge.group_id, std::move(value)));
   } else if (key == "valid_at") {
     TRY(set_time(edge.t_valid_us, value));
-    edge.attributes.erase(graph::kSaidSince);
   } else if (key == "invalid_at") {
     TRY(set_time(edge.t_invalid_us, value));
-    edge.attributes.erase(graph::kEndedBy);
   } else if (key == "expired_at") {
     TRY(set_time(edge.t_expired_us, value));
   } else if (key == "created_at" || key == "t_created_us") {

@@ -213,9 +213,10 @@ TEST_F(ExportTest, RepeatsItsPackToTheByte) {
 
 TEST(Projection, LeavesBehindWhatOnlyMeansSomethingHere) {
   pb::NodeRecord node{.uuid = Bytes(16, 'u'), .labels = {1}};
-  for (const std::string key : {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid",
-                                "radizezur.citation_ids", "my_embedding", "citation.title",
-                                "evidence.content", "authored_tx_x", "kept"}) {
+  for (const std::string key :
+       {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid", "fact_history",
+        "earlier_period_of", "radizezur.citation_ids", "my_embedding", "citation.title",
+        "evidence.content", "authored_tx_x", "kept"}) {
     node.attributes[key] = text("x");
   }
   for (const std::string_view key : graph::kLearnedFromUse) node.attributes[key] = text("x");

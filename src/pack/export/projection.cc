@@ -29,8 +29,8 @@ constexpr std::string_view kLicense = "citation.spdx_license";
 // pack's.
 bool is_portable(std::string_view key) {
   if (std::ranges::count(graph::kLearnedFromUse, key) > 0) return false;
-  for (const std::string_view own :
-       {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid"}) {
+  for (const std::string_view own : {"acl_tag", "group_id", "dst_shard", "routing_epoch",
+                                     "subject_uuid", "fact_history", "earlier_period_of"}) {
     if (key == own) return false;
   }
   for (const std::string_view prefix :

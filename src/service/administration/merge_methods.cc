@@ -17,8 +17,8 @@
 
 #include "base/clock.h"
 #include "base/text/text.h"
-#include "enrich/stages/facts.h"
 #include "exec/replica/proposals.h"
+#include "exec/write/facts.h"
 #include "graph/apply/edges/incidence.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
@@ -161,10 +161,25 @@ class Plan {
     return merged;
   }
 
+  // Those that say the same in equal words once the losers are one with the winner.
   Result<> join_facts(const pb::NodeRecord& winner) {
     exec::GraphChanges changes(engine_.store(), engine_.shard(), winner.group_id, winner.acl_tag,
                                Clock::system().now_us());
-    TRY(enrich::join_equal(changes, moving_, merge_.losers, merge_.winner));
+    exec::Facts facts(changes);
+    const auto merged = [&](const Bytes& node) {
+      const Uuid16 uuid = Uuid16::load(node.data());
+      return merge_.losers.contains(uuid) ? merge_.winner : uuid;
+    };
+    for (const Uuid16& uuid : moving_) {
+      const auto fact = TRY(changes.edge(uuid));
+      // A conflict names its facts by their uuids.
+      if (!fact || fact->fact.empty() || fact->attributes.contains(graph::kConflictRef) ||
+          exec::is_of_earlier_period(*fact)) {
+        continue;
+      }
+      TRY(facts.unite(uuid, merged(fact->src), merged(fact->dst), fact->fact));
+    }
+    TRY(facts.settle());
     std::move(changes).append_to(before_);
     return {};
   }

@@ -7,8 +7,8 @@
 
 #include "base/clock.h"
 #include "base/text/event_time.h"
-#include "enrich/stages/facts.h"
 #include "exec/search/pipeline.h"
+#include "exec/write/facts.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "graph/names.h"
@@ -145,7 +145,7 @@ std::vector<std::string> EnrichedShard::facts() const {
   std::vector<std::string> facts;
   const int64_t now_us = Clock::system().now_us();
   for (const pb::EdgeRecord& fact : edges(graph::etypes::kRelatesTo)) {
-    if (holds_at(fact, now_us)) facts.push_back(shown(fact));
+    if (exec::holds_at(fact, now_us)) facts.push_back(shown(fact));
   }
   return each_once(std::move(facts));
 }

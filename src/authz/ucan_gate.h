@@ -16,21 +16,13 @@
 #include "authz/keys/ed25519.h"
 #include "authz/proofs/delegation_store.h"
 #include "authz/proofs/invocation.h"
+#include "authz/proofs/revocation_set.h"
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/threads/slots.h"
 #include "edge/gate.h"
 
 namespace kelbrant::authz {
-
-// The revoked delegations of the cluster.
-class RevocationSet {
- public:
-  virtual ~RevocationSet() = default;
-
-  // Fails when the list cannot be read. Nothing passes the gate then.
-  virtual edge::Result<bool> is_revoked(ByteView cid) const = 0;
-};
 
 // Reads the node's replica of the meta group.
 class MetaRevocations final : public RevocationSet {

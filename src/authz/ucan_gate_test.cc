@@ -51,9 +51,10 @@ class UcanGateTest : public testing::Test {
   ManualClock clock;
   const std::shared_ptr<DelegationStore> delegations =
       std::make_shared<DelegationStore>(store.shared());
+  const std::shared_ptr<MetaRevocations> revocations =
+      std::make_shared<MetaRevocations>(store.shared());
   const std::shared_ptr<UcanGate> gate =
-      std::make_shared<UcanGate>(delegations, key_of(kCustodian).public_key(),
-                                 std::make_shared<MetaRevocations>(store.shared()), clock);
+      std::make_shared<UcanGate>(delegations, key_of(kCustodian).public_key(), revocations, clock);
 
   const Bytes grant = put(Grant{.from = kCustodian, .to = kAgent}.sign());
 };
@@ -319,7 +320,7 @@ TEST_F(UcanGateTest, ARevokedRootEndsWhatWasPassedOn) {
 }
 
 TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
-  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), clock);
+  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), revocations, clock);
   const auto refusal = [&](const std::vector<Bytes>& envelopes) {
     std::vector<pb::DelegationEnvelope> sent;
     for (const Bytes& envelope : envelopes) {
@@ -356,10 +357,21 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
   EXPECT_EQ(refusal({further, leaf, renewed}), kNoError);
   must(kept.tidy());
   EXPECT_EQ(kept.find(delegation_cid(further).to_bytes()), further);
+
+  // Nor does what follows from a revoked one, unless it follows from another, too.
+  revoke(leaf);
+  must(kept.tidy());
+  EXPECT_EQ(kept.find(delegation_cid(further).to_bytes()), std::nullopt);
+  EXPECT_EQ(kept.find(delegation_cid(renewed).to_bytes()), renewed);
+  EXPECT_THAT(refusal({renewed, leaf, further}), HasSubstr("delegation 1: it is revoked"));
+  const Bytes new_leaf = Grant{.from = kOperator, .to = kAgent, .nonce = {1}}.sign();
+  EXPECT_EQ(refusal({renewed, new_leaf, further}), kNoError);
+  must(kept.tidy());
+  EXPECT_EQ(kept.find(delegation_cid(further).to_bytes()), further);
 }
 
 TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
-  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), clock);
+  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), revocations, clock);
   const auto put = [&](const Grant& grant) {
     const Bytes envelope = grant.sign();
     return error_text(kept.put({{{delegation_cid(envelope).to_bytes(), envelope}}}));

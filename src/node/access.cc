@@ -76,15 +76,16 @@ Result<> close_gate(Node& node) {
   const auto custodian = TRY(cluster.custodian_anchor());
   const auto& engine = node.shards.front();
   const std::shared_ptr<const storage::Store> store(engine, &engine->store());
-  node.handles.delegations = std::make_shared<const authz::DelegationStore>(store, custodian);
+  node.handles.delegations = std::make_shared<const authz::DelegationStore>(
+      store, custodian, custodian ? revocations(node) : nullptr);
   node.keep<PeriodicThread>("kelbrant-delegations", [delegations = node.handles.delegations] {
     using std::chrono::steady_clock;
     const steady_clock::time_point start = steady_clock::now();
     if (const auto done = delegations->tidy(); !done) {
-      log_line("removing expired delegations: {}", done.error().message());
+      log_line("removing delegations that nobody can use: {}", done.error().message());
     }
     // However many there are, it takes up a hundredth of one processor.
-    return std::max<steady_clock::duration>(std::chrono::seconds(30),
+    return std::max<steady_clock::duration>(std::chrono::seconds(5),
                                             100 * (steady_clock::now() - start));
   });
   if (!custodian) {

@@ -2,11 +2,13 @@
 
 #include <algorithm>
 #include <limits>
+#include <tuple>
 #include <unordered_map>
 
 #include <fmt/format.h>
 
 #include "authz/invalid.h"
+#include "authz/proofs/invocation.h"
 #include "base/retry.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
@@ -23,9 +25,8 @@ constexpr uint64_t kNever = std::numeric_limits<uint64_t>::max();
 
 storage::Key key_of(ByteView id) { return storage::keys::delegation_key(kShard, id); }
 
-// The key of a row that says until when, in epoch seconds, some chain leads from the custodian to
-// this holder of a right, and from whose grant. It is longer than a CID, so it never collides with
-// that of a delegation.
+// The key of a row that tells of a chain from the custodian to this holder of a right (`Standing`).
+// It is longer than a CID, so it never collides with that of a delegation.
 Bytes holder_id(const Ed25519PublicKey& custodian, const Ed25519PublicKey& holder) {
   return Bytes(as_view(custodian)) += as_view(holder);
 }
@@ -38,22 +39,42 @@ std::unexpected<Error> refuse(size_t position, std::string_view reason) {
 
 // Only the fields that `check_origins` needs: whole delegations would take too much memory.
 struct DelegationStore::Link {
+  ByteView cid;
   ByteView envelope;
   KelbrantDid issuer;
   KelbrantDid audience;
   std::optional<uint64_t> expires_s;
-  Account account = {};  // set by `check_origins`
+  // Set by `check_origins`:
+  Account account = {};
+  uint64_t standing_size = 0;  // of what is stored for the holder
 };
 
-// What allows somebody to issue delegations.
+// What allows somebody to issue delegations: a chain from the custodian, of which no link is
+// revoked.
 struct DelegationStore::Standing {
-  uint64_t until = 0;    // 0 if no chain leads to the issuer
-  Account account = {};  // empty for the custodian
+  static constexpr size_t kFixedSize = sizeof(uint64_t) + std::tuple_size_v<Ed25519PublicKey>;
+
+  // As a row: the time, the account, and the CIDs.
+  Bytes encode() const {
+    Bytes row;
+    append_be(row, until);
+    return (row += account) += chain;
+  }
+  static Standing decode(ByteView row) {
+    if (row.size() <= kFixedSize || (row.size() - kFixedSize) % kCidSize != 0) return {};
+    return {.until = load_be<uint64_t>(row.data()),
+            .account = Account(row.substr(sizeof(uint64_t), kFixedSize - sizeof(uint64_t))),
+            .chain = Bytes(row.substr(kFixedSize))};
+  }
 
   // Of what the issuer issues to somebody.
   Account account_of(const KelbrantDid& audience) const {
     return account.empty() && audience.key() ? Account(as_view(*audience.key())) : account;
   }
+
+  uint64_t until = 0;    // in epoch seconds; 0 if no chain leads to the issuer
+  Account account = {};  // empty for the custodian
+  Bytes chain = {};      // the CIDs of its links, one after the other
 };
 
 Result<EncodedDelegation> DelegationStore::check(ByteView cid, ByteView envelope) {
@@ -88,14 +109,14 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
     const auto checked = check(cid, envelope);
     if (!checked) return refuse(i, checked.error().message());
     const Delegation& delegation = checked->delegation;
-    links.push_back({envelope, delegation.issuer, delegation.audience, delegation.expires_s});
+    links.push_back({cid, envelope, delegation.issuer, delegation.audience, delegation.expires_s});
   }
   if (custodian_) TRY(check_origins(txn, links));
   Usage added;
   for (size_t i = 0; i < delegations.size(); ++i) {
     const auto& [cid, envelope] = delegations[i];
     if (find(txn, cid)) continue;
-    added[links[i].account] += envelope.size();
+    added[links[i].account] += envelope.size() + links[i].standing_size;
     TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(cid), envelope));
   }
   const MutexLock lock(mutex_);
@@ -108,7 +129,10 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
                     kMaxAccountBytes >> 20)));
   }
   TRY(txn.commit());
-  for (const auto& [account, bytes] : added) usage_[account] += bytes;
+  for (const auto& [account, bytes] : added) {
+    usage_[account] += bytes;
+    added_since_tidying_[account] += bytes;
+  }
   return {};
 }
 
@@ -136,55 +160,67 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     Link& link = links[position];
     const uint64_t until = std::min(by.until, link.expires_s.value_or(kNever));
     if (until < now_s) return refuse(position, "it has expired");
+    if (is_revoked(link.cid)) return refuse(position, "it is revoked");
     const auto verified = verify_envelope(link.envelope, *custodian_);
     if (!verified) return refuse(position, verified.error().message());
     const Ed25519PublicKey* const holder = link.audience.key();
     link.account = by.account_of(link.audience);
-    if (!holder) continue;
+    // No call can name a longer chain.
+    if (!holder || by.chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) continue;
+    const Standing standing{until, link.account, by.chain + Bytes(link.cid)};
     const Bytes id = holder_id(*custodian_, *holder);
     if (standing_of(txn, link.audience).until < until) {
-      Bytes value;
-      append_be(value, until);
-      value += link.account;
-      TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(id), value));
+      const Bytes row = standing.encode();
+      link.standing_size = row.size();
+      TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(id), row));
     }
     const auto [first, last] = waiting.equal_range(id);
-    for (auto next = first; next != last; ++next) {
-      reached.push_back({next->second, {until, link.account}});
-    }
+    for (auto next = first; next != last; ++next) reached.push_back({next->second, standing});
     waiting.erase(first, last);
   }
   if (waiting.empty()) return {};
   return refuse(waiting.begin()->second, "no chain leads to it from the cluster's custodian");
 }
 
-// A delegation without a date goes when its issuer's right does. Otherwise whoever is given a right
-// again and again could pile them up. If the issuer gets a new one, callers put the chain again.
+// A delegation goes with its issuer's right. Otherwise whoever is given a right again and again
+// could pile them up. If there is another chain to the issuer, callers put that one.
 Result<> DelegationStore::tidy() const {
+  return retry_conflicts([&] { return try_tidy(); });
+}
+
+Result<> DelegationStore::try_tidy() const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
   rivize::ColumnFamily& rows = (*store_)[storage::Cf::kDelegations];
-  const MutexLock lock(mutex_);  // so that the count misses nothing that is put meanwhile
-  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSnapshot);
+  rivize::Txn txn = [&] {
+    const MutexLock lock(mutex_);
+    added_since_tidying_.clear();
+    return store_->begin(rivize::IsolationLevel::kSnapshot);
+  }();
   Usage usage;
   TRY(storage::scan_prefix(
       txn, rows, storage::keys::shard_prefix(kShard),
       [&](ByteView key, ByteView row) -> rivize::Result<> {
         if (key.size() != storage::keys::kShardSize + kCidSize) {
-          const bool is_over = row.size() < sizeof(uint64_t) || load_be<uint64_t>(&row[0]) < now_s;
-          return is_over ? txn.remove(rows, key) : rivize::Result<>();
+          const Standing standing = standing_in(row);
+          if (standing.until < now_s) return txn.remove(rows, key);
+          usage[standing.account] += row.size();
+          return {};
         }
         const uint64_t size = row.size();
         const auto stored = EncodedDelegation::decode(row);
         if (!stored) return txn.remove(rows, key);
         const Delegation& delegation = stored->delegation;
         const Standing by = standing_of(txn, delegation.issuer);
-        if (std::min(by.until, delegation.expires_s.value_or(kNever)) < now_s) {
+        if (std::min(by.until, delegation.expires_s.value_or(kNever)) < now_s ||
+            is_revoked(key.substr(storage::keys::kShardSize))) {
           return txn.remove(rows, key);
         }
         usage[custodian_ ? by.account_of(delegation.audience) : Account()] += size;
         return {};
       }));
   TRY(txn.commit());
+  const MutexLock lock(mutex_);
+  for (const auto& [account, bytes] : added_since_tidying_) usage[account] += bytes;
   usage_ = std::move(usage);
   return {};
 }
@@ -200,8 +236,21 @@ DelegationStore::Standing DelegationStore::standing_of(rivize::Txn& txn,
   const Ed25519PublicKey* const key = issuer.key();
   if (!custodian_ || !key || *key == *custodian_) return {.until = kNever};
   const std::optional<Bytes> row = find(txn, holder_id(*custodian_, *key));
-  if (!row || row->size() < sizeof(uint64_t)) return {};
-  return {.until = load_be<uint64_t>(row->data()), .account = row->substr(sizeof(uint64_t))};
+  return row ? standing_in(*row) : Standing();
+}
+
+// What a holder's row tells, unless a link of its chain was revoked since.
+DelegationStore::Standing DelegationStore::standing_in(ByteView row) const {
+  Standing standing = Standing::decode(row);
+  for (ByteView rest = standing.chain; !rest.empty(); rest.remove_prefix(kCidSize)) {
+    if (is_revoked(rest.substr(0, kCidSize))) return {};
+  }
+  return standing;
+}
+
+// A list that cannot be read now is read again by the next `tidy`, and at each call by the gate.
+bool DelegationStore::is_revoked(ByteView cid) const {
+  return revocations_ && revocations_->is_revoked(cid).value_or(false);
 }
 
 std::optional<Bytes> DelegationStore::find(rivize::Txn& txn, ByteView id) const {

@@ -3,7 +3,8 @@
 //
 // Uploading needs no right. So that nobody can fill the disk, a node with a custodian accepts only
 // delegations to which a chain leads from the custodian, and all that follow from one of the
-// custodian's grants may take only `kMaxAccountBytes`. What has expired is removed.
+// custodian's grants may take only `kMaxAccountBytes`. What nobody can use any more is removed:
+// that which has expired, and all that follows from a delegation that was revoked.
 
 #pragma once
 
@@ -16,6 +17,7 @@
 #include <vector>
 
 #include "authz/proofs/delegation.h"
+#include "authz/proofs/revocation_set.h"
 #include "base/bytes.h"
 #include "base/clock.h"
 #include "base/threads/mutex.h"
@@ -31,25 +33,29 @@ class DelegationStore {
   static constexpr uint64_t kMaxAccountBytes = 16 << 20;
   static constexpr size_t kMostAtOnce = 256;
 
-  // The clock outlives the store.
+  // The clock outlives the store. Without `revocations`, nothing is revoked.
   explicit DelegationStore(std::shared_ptr<const storage::Store> store,
                            std::optional<Ed25519PublicKey> custodian = std::nullopt,
+                           std::shared_ptr<const RevocationSet> revocations = nullptr,
                            const Clock& clock = Clock::system())
-      : store_(std::move(store)), custodian_(custodian), clock_(clock) {}
+      : store_(std::move(store)),
+        custodian_(custodian),
+        revocations_(std::move(revocations)),
+        clock_(clock) {}
 
   // Stores all or none, in any order. Each must be stored under the CID of its own bytes, so that
   // nobody can replace another's delegation, or bring back a revoked one under a second CID. With a
-  // custodian, each must also be signed, not expired, and issued by the custodian or by somebody to
-  // whom one of these or earlier delegations gave a right, even if that was revoked since. If all
-  // are stored already, nothing is checked again.
+  // custodian, each must also be signed, neither expired nor revoked, and issued by the custodian
+  // or by somebody to whom one of these or earlier delegations gave a right. If all are stored
+  // already, nothing is checked again.
   Result<> put(std::span<const pb::DelegationEnvelope> delegations) const;
 
   // What is stored under the binary CID. A row that cannot be read counts as missing.
   std::optional<Bytes> find(ByteView cid) const;
 
-  // Removes what has expired, and counts what is left. To be called at the start, and then now and
-  // then.
-  Result<> tidy() const EXCLUDES(mutex_);
+  // Removes what nobody can use any more, and counts what is left. To be called at the start, and
+  // then now and then.
+  Result<> tidy() const;
 
   // Checks the size, the CID and the form of a delegation, as `put` does, but not its signature.
   static Result<EncodedDelegation> check(ByteView cid, ByteView envelope);
@@ -62,16 +68,21 @@ class DelegationStore {
   using Usage = std::unordered_map<Account, uint64_t>;
 
   Result<> try_put(std::span<const pb::DelegationEnvelope> delegations) const EXCLUDES(mutex_);
+  Result<> try_tidy() const EXCLUDES(mutex_);
   Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
   Standing standing_of(rivize::Txn& txn, const KelbrantDid& issuer) const;
+  Standing standing_in(ByteView row) const;
+  bool is_revoked(ByteView cid) const;
   std::optional<Bytes> find(rivize::Txn& txn, ByteView id) const;
 
   const std::shared_ptr<const storage::Store> store_;
   const std::optional<Ed25519PublicKey> custodian_;
+  const std::shared_ptr<const RevocationSet> revocations_;
   const Clock& clock_;
 
   mutable Mutex mutex_;
   mutable Usage usage_ GUARDED_BY(mutex_);  // in bytes
+  mutable Usage added_since_tidying_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant::authz

@@ -1,9 +1,13 @@
 // A queue in which groups take turns: however many items one has in it, each item of another waits
-// for at most one of them.
+// for at most one of them. If what their items take is told (`charge`), whoever has taken least
+// goes first, so that nobody waits for the long work of many others.
 
 #pragma once
 
+#include <algorithm>
+#include <cstdint>
 #include <deque>
+#include <map>
 #include <string>
 #include <string_view>
 #include <unordered_map>
@@ -18,27 +22,47 @@ class FairQueue {
 
   void push(std::string_view group, T item) {
     std::deque<T>& own = items_[std::string(group)];
-    if (own.empty()) turns_.emplace_back(group);
+    if (own.empty()) turns_.emplace(turn_of(std::string(group)), group);
     own.push_back(std::move(item));
   }
 
   // The oldest item of the group whose turn it is. The queue must not be empty.
   T pop() {
-    std::string group = std::move(turns_.front());
-    turns_.pop_front();
-    const auto own = items_.find(group);
+    auto next = turns_.extract(turns_.begin());
+    while (next.key() < turn_of(next.mapped())) {  // it was charged since
+      next.key() = turn_of(next.mapped());
+      turns_.insert(std::move(next));
+      next = turns_.extract(turns_.begin());
+    }
+    now_ = next.key();
+    const auto own = items_.find(next.mapped());
     T item = std::move(own->second.front());
     own->second.pop_front();
     if (own->second.empty()) {
       items_.erase(own);
     } else {
-      turns_.push_back(std::move(group));
+      turns_.insert(std::move(next));  // behind the others of this moment
     }
     return item;
   }
 
+  // The group has taken so much. This counts while others wait.
+  void charge(std::string_view group, uint64_t cost) {
+    if (empty()) return charged_.clear();
+    uint64_t& turn = charged_[std::string(group)];
+    turn = std::max(turn, now_) + cost;
+  }
+
  private:
-  std::deque<std::string> turns_;  // the groups that have items, the next one first
+  uint64_t turn_of(const std::string& group) const {
+    const auto charged = charged_.find(group);
+    return charged == charged_.end() ? now_ : std::max(charged->second, now_);
+  }
+
+  // Time is what each group would have taken if all had taken the same.
+  uint64_t now_ = 0;
+  std::multimap<uint64_t, std::string> turns_;         // of the groups that have items
+  std::unordered_map<std::string, uint64_t> charged_;  // when these may go on
   std::unordered_map<std::string, std::deque<T>> items_;
 };
 

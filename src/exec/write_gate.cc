@@ -5,13 +5,18 @@
 namespace kelbrant::exec {
 
 void WriteGate::enter(Mode mode, std::string_view group) {
-  const auto waiter = std::make_shared<Doorbell>();
+  const auto waiter = std::make_shared<Waiting>(std::string(group));
   {
     const MutexLock lock(mutex_);
-    if (!std::exchange(is_taken_, true)) return;
+    if (!std::exchange(is_taken_, true)) return let_in(waiter->group);
     (mode == Mode::kForeground ? clients_ : background_).push(group, waiter);
   }
-  while (!waiter->wait_for(kPatience)) overtake_script();
+  while (!waiter->turn.wait_for(kPatience)) overtake_script();
+}
+
+void WriteGate::let_in(const std::string& group) {
+  holder_ = group;
+  held_since_ = std::chrono::steady_clock::now();
 }
 
 void WriteGate::leave() {
@@ -20,13 +25,19 @@ void WriteGate::leave() {
 }
 
 void WriteGate::hand_over() {
+  const auto held = std::chrono::steady_clock::now() - held_since_;
+  clients_.charge(holder_, std::chrono::duration_cast<std::chrono::microseconds>(held).count());
+  const auto ring = [&](const Waiter& next) {
+    let_in(next->group);
+    next->turn.ring();
+  };
   const bool is_overtaken = !background_.empty() && overtaken_ == kMostOvertaking;
   if (!clients_.empty() && !is_overtaken) {
     if (!background_.empty()) ++overtaken_;
-    clients_.pop()->ring();
+    ring(clients_.pop());
   } else if (!background_.empty()) {
     overtaken_ = 0;
-    background_.pop()->ring();
+    ring(background_.pop());
   } else {
     is_taken_ = false;
   }

@@ -1,6 +1,7 @@
 // The lock for the writers of a shard: what a builder has read inside it still holds when its batch
 // is proposed. Whoever leaves hands it to one of those who wait. Clients go before background work,
-// but no more than `kMostOvertaking` of them in a row, and among them groups take turns.
+// but no more than `kMostOvertaking` of them in a row, and among them the group that has held it
+// least.
 //
 // A script may compute for long before it commits. Others do not wait for that: after a moment they
 // overtake it and enter the gate, and `ScriptHold::secure` tells the script.
@@ -80,7 +81,11 @@ class WriteGate {
   };
 
  private:
-  using Waiter = std::shared_ptr<Doorbell>;  // rings when the gate is the waiter's
+  struct Waiting {
+    std::string group;
+    Doorbell turn;  // rings when the gate is the waiter's
+  };
+  using Waiter = std::shared_ptr<Waiting>;
 
   void enter(Mode mode, std::string_view group) EXCLUDES(mutex_);
   void leave() EXCLUDES(mutex_);
@@ -89,10 +94,13 @@ class WriteGate {
   bool secure(ScriptHold& script) EXCLUDES(mutex_);
   void overtake_script() EXCLUDES(mutex_);
 
+  void let_in(const std::string& group) REQUIRES(mutex_);
   void hand_over() REQUIRES(mutex_);
 
   Mutex mutex_;
   bool is_taken_ GUARDED_BY(mutex_) = false;
+  std::string holder_ GUARDED_BY(mutex_);  // the group
+  std::chrono::steady_clock::time_point held_since_ GUARDED_BY(mutex_);
   ScriptHold* script_ GUARDED_BY(mutex_) = nullptr;  // the one inside, if it may be overtaken
   FairQueue<Waiter> clients_ GUARDED_BY(mutex_);
   FairQueue<Waiter> background_ GUARDED_BY(mutex_);

@@ -63,21 +63,24 @@ TEST(WriteGate, ClientsGoBeforeBackgroundWork) {
   background.leave();
 }
 
-TEST(WriteGate, GroupsTakeTurns) {
+TEST(WriteGate, TheGroupThatHasHeldItLeastGoesFirst) {
   WriteGate gate;
-  Writer first(gate, Mode::kForeground, "greedy");
-  ASSERT_TRUE(first.enters());
   std::list<Writer> greedy;
-  for (int i = 0; i < 5; ++i) greedy.emplace_back(gate, Mode::kForeground, "greedy");
-  for (Writer& writer : greedy) ASSERT_TRUE(writer.waits());
-  Writer other(gate, Mode::kForeground, "other");
-  ASSERT_TRUE(other.waits());
-  first.leave();
-  const auto next = [&] {
+  for (int i = 0; i < 3; ++i) {
+    for (const char* group : {"a", "b"}) greedy.emplace_back(gate, Mode::kForeground, group);
+  }
+  const auto inside = [&] {
     return std::ranges::find_if(greedy, [](const Writer& writer) { return writer.is_inside(); });
   };
-  ASSERT_TRUE(eventually([&] { return next() != greedy.end(); }));
-  next()->let_leave();
+  const auto is_taken = [&] { return inside() != greedy.end(); };
+  for (const Writer& writer : greedy) ASSERT_TRUE(writer.waits() || writer.is_inside());
+  for (int i = 0; i < 2; ++i) {
+    inside()->let_leave();
+    ASSERT_TRUE(eventually(is_taken));
+  }
+  Writer other(gate, Mode::kForeground, "other");
+  ASSERT_TRUE(other.waits());
+  inside()->let_leave();
   EXPECT_TRUE(other.enters());
   other.leave();
   for (Writer& writer : greedy) writer.let_leave();

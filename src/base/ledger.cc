@@ -72,19 +72,20 @@ void Account::give_back(uint64_t bytes) {
   ledger_->remove(*this, bytes);
 }
 
-bool Holding::grow(uint64_t bytes) {
-  const uint64_t missing = held_ + bytes - granted_;
-  const uint64_t more = (missing + kStep - 1) / kStep * kStep;
-  if (!account_->take(more, weight_)) return false;
-  granted_ += more;
-  return true;
+bool Holding::grow(uint64_t needed) {
+  for (const uint64_t granted : {needed + spare_for(needed), needed}) {
+    if (!account_->take(granted - granted_, weight_)) continue;
+    granted_ = granted;
+    return true;
+  }
+  return false;
 }
 
-void Holding::settle(uint64_t needed) {
-  needed = std::max(needed, kFree);
-  if (needed >= granted_) return;
-  account_->give_back(granted_ - needed);
-  granted_ = needed;
+void Holding::settle(uint64_t granted) {
+  granted = std::max(granted, kFree);
+  if (granted >= granted_) return;
+  account_->give_back(granted_ - granted);
+  granted_ = granted;
 }
 
 Loan::Loan(std::shared_ptr<Account> account, uint64_t bytes, std::function<void()> on_grant)

@@ -92,9 +92,9 @@ class Account {
   std::list<Loan*> waiting_;
 };
 
-// What one piece of work holds, however many small parts it takes and gives back. The first 64 KiB
-// are free, and the rest is asked for in large steps, so small work never contends for the ledger.
-// Used by one thread at a time.
+// What one piece of work holds, however many small parts it takes and gives back. The first 8 KiB
+// are free, and beyond them it asks for more the more it has, so small work never contends for the
+// ledger, and large work seldom. Used by one thread at a time.
 class Holding {
  public:
   // `weight`: how many times the usual share the account may have for this.
@@ -112,13 +112,13 @@ class Holding {
 
   // Takes nothing if it returns false.
   bool take(uint64_t bytes) {
-    if (bytes > granted_ - held_ && !grow(bytes)) return false;
+    if (bytes > granted_ - held_ && !grow(held_ + bytes)) return false;
     held_ += bytes;
     return true;
   }
   void give_back(uint64_t bytes) {
     held_ -= bytes;
-    if (granted_ - held_ > 2 * kStep) settle(held_ + kStep);
+    if (granted_ - held_ > 2 * spare_for(held_)) settle(held_ + spare_for(held_));
   }
 
   uint64_t held() const { return held_; }
@@ -126,11 +126,14 @@ class Holding {
   const Account& account() const { return *account_; }
 
  private:
-  static constexpr uint64_t kFree = 64 << 10;
-  static constexpr uint64_t kStep = 256 << 10;
+  static constexpr uint64_t kFree = 8 << 10;
+  static constexpr uint64_t kMostSpare = 256 << 10;
 
-  bool grow(uint64_t bytes);
-  void settle(uint64_t needed);
+  // What is asked for beyond what is needed.
+  static uint64_t spare_for(uint64_t needed) { return std::clamp(needed, kFree, kMostSpare); }
+
+  bool grow(uint64_t needed);
+  void settle(uint64_t granted);
 
   std::shared_ptr<Account> account_;
   uint64_t weight_ = 1;

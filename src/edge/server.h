@@ -70,7 +70,7 @@ struct ServerOptions {
   std::shared_ptr<RpcMetrics> metrics;  // without these nothing is counted
   std::shared_ptr<Ledger> memory;       // for all that callers make the port hold; by default 1 GiB
   size_t io_threads = 0;                // 0: one for each core
-  size_t max_connections = 0;           // 0: half of the descriptors that the process may have
+  size_t max_connections = 0;           // 0: what descriptors and memory allow (docs/port.md)
   Timeouts timeouts;
   ThreadLimits threads;
 };

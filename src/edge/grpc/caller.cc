@@ -4,6 +4,13 @@
 
 namespace kelbrant::edge {
 
+bool Tab::recount(size_t& counted, size_t bytes) {
+  if (bytes > counted && !buffers.take(bytes - counted)) return false;
+  if (bytes < counted) buffers.give_back(counted - bytes);
+  counted = bytes;
+  return true;
+}
+
 Tab& Caller::open_tab(Traffic traffic, const std::string& payer) {
   auto tab = std::ranges::find_if(
       tabs, [&](const Tab& tab) { return tab.traffic == traffic && tab.payer == payer; });
@@ -14,5 +21,23 @@ Tab& Caller::open_tab(Traffic traffic, const std::string& payer) {
   ++tab->calls;
   return *tab;
 }
+
+Tab& Caller::own_tab() {
+  if (!own_tab_) own_tab_ = &open_tab(Traffic::kStrangers, "");
+  return *own_tab_;
+}
+
+void Caller::set_own_tab(Tab& tab) {
+  if (&own_tab() == &tab) return;
+  size_t moved = 0;
+  if (!tab.recount(moved, buffered_)) return;
+  own_tab_->recount(buffered_, 0);
+  buffered_ = moved;
+  --own_tab_->calls;
+  ++tab.calls;
+  own_tab_ = &tab;
+}
+
+bool Caller::buffer(size_t bytes) { return own_tab().recount(buffered_, bytes); }
 
 }  // namespace kelbrant::edge

@@ -26,7 +26,8 @@ inline constexpr size_t kCallWindow = (64 << 10) - 1;
 inline constexpr size_t kMaxAtGate = 1 << 20;
 
 // The account of those who make a connection's calls, and what these have in their buffers: the
-// bytes of requests that are not read yet, and of answers that are not sent yet.
+// bytes of requests that are not read yet, and of answers that are not sent yet; and what the
+// connection has in its own.
 struct Tab {
   Tab(Traffic traffic, std::string payer, std::shared_ptr<Account> account)
       : traffic(traffic), payer(std::move(payer)), account(account), buffers(account, kWeight) {}
@@ -39,9 +40,15 @@ struct Tab {
   const std::shared_ptr<Account> account;
   Holding buffers;
   size_t calls = 0;
+
+  // Counts `bytes` where so far `counted` were. Takes nothing if it returns false.
+  bool recount(size_t& counted, size_t bytes);
 };
 
 struct Caller {
+  Caller(EventLoop& loop, Dispatcher& dispatcher, JobBatch& jobs)
+      : loop(loop), dispatcher(dispatcher), jobs(jobs) {}
+
   EventLoop& loop;
   Dispatcher& dispatcher;
   JobBatch& jobs;
@@ -66,6 +73,19 @@ struct Caller {
   // it.
   std::list<Tab> tabs;
   Tab& open_tab(Traffic traffic, const std::string& payer);
+
+  // Whose the connection is, as far as anybody knows: that of the last call which the gate let
+  // pass, and at first a stranger's. It has what belongs to no call, and calls until they have
+  // passed.
+  Tab& own_tab();
+  void set_own_tab(Tab& tab);
+
+  // Counts what the connection itself has in its buffers. False if that is more than it may have.
+  bool buffer(size_t bytes);
+
+ private:
+  Tab* own_tab_ = nullptr;
+  size_t buffered_ = 0;
 };
 
 }  // namespace kelbrant::edge

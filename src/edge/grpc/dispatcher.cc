@@ -1,5 +1,6 @@
 #include "edge/grpc/dispatcher.h"
 
+#include <algorithm>
 #include <utility>
 
 #include <sys/resource.h>
@@ -13,6 +14,13 @@ size_t half_of_the_descriptors() {
   return ::getrlimit(RLIMIT_NOFILE, &limit) == 0 ? limit.rlim_cur / 2 : 512;
 }
 
+// Idle connections may take as much memory as all that callers hold beside them.
+size_t most_connections(const ServerOptions& options, const Ledger& callers) {
+  if (options.max_connections > 0) return options.max_connections;
+  const size_t each = (options.tls ? 2 : 1) * kIdleConnection;
+  return std::min(half_of_the_descriptors(), callers.size() / each);
+}
+
 }  // namespace
 
 Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
@@ -23,11 +31,10 @@ Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
       metrics_(options.metrics),
       limits_(options.threads),
       stall_time_(options.timeouts.opening),
-      max_connections_(options.max_connections > 0 ? options.max_connections
-                                                   : half_of_the_descriptors()),
       ledgers_{options.memory ? options.memory : std::make_shared<Ledger>(1 << 30),
                std::make_shared<Ledger>(64 << 20), std::make_shared<Ledger>(512 << 20),
                std::make_shared<Ledger>(256 << 20)},
+      max_connections_(most_connections(options, *ledgers_.front())),
       workers_("kelbrant-call",
                limits_.crowded_streams + limits_.crowded_calls + 2 * limits_.reserve) {
   for (const auto& [path, route] : routes_.table()) {

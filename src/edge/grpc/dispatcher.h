@@ -23,6 +23,9 @@
 
 namespace kelbrant::edge {
 
+// What the port has in memory for an idle connection, without TLS.
+inline constexpr size_t kIdleConnection = 16 << 10;
+
 class Dispatcher {
  public:
   struct Target {
@@ -85,12 +88,12 @@ class Dispatcher {
   const std::shared_ptr<RpcMetrics> metrics_;
   const ThreadLimits limits_;
   const std::chrono::milliseconds stall_time_;
-  const size_t max_connections_;
   std::unordered_map<std::string_view, Target> targets_;
   std::atomic<size_t> streams_ = 0;
   std::atomic<size_t> calls_ = 0;
   std::atomic<size_t> connections_ = 0;
   const std::array<std::shared_ptr<Ledger>, 4> ledgers_;
+  const size_t max_connections_;
   WorkerPool workers_;
 };
 

@@ -52,12 +52,15 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       response_(request_, caller_->dispatcher.origins()),
       target_(caller_->dispatcher.find(request_.path)),
       call_(caller_->waker, *this, request_, caller_->peer, *target_.route, inbox_rules()),
+      tab_(&caller_->own_tab()),
       window_(caller_->loop, *this),
       thread_(*caller_, *this),
       deadline_(caller_->loop, [this] { expire(); }),
       lease_watch_(caller_->loop, [this] { check_lease(); }),
       progress_watch_(caller_->loop, [this] { on_watch_end(); }),
-      reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }) {}
+      reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }) {
+  ++tab_->calls;
+}
 
 Inbox::Rules Exchange::inbox_rules() const {
   return {
@@ -148,7 +151,7 @@ void Exchange::on_lease_checked(const Result<>& outcome) {
 void Exchange::receive(ByteView body) {
   progress_at_ = caller_->received += body.size();
   received_ += body.size();
-  if (!tab_) {
+  if (!admitted()) {
     at_gate_ += body.size();
     caller_->at_gate += body.size();
   }
@@ -204,7 +207,7 @@ void Exchange::act() {
     window_.close();
     lease_watch_.clear();
     progress_watch_.clear();
-  } else if (tab_) {
+  } else if (admitted()) {
     // A call over HTTP/1.1 is alone on its connection, so it takes no loan from others. And only by
     // reading on does the port notice that its caller has gone.
     const bool takes_ahead = !streams_requests() || !request_.over_http2;
@@ -220,13 +223,7 @@ void Exchange::act() {
 }
 
 // Counts what the call has in its buffers. False if that is more than its caller may have.
-bool Exchange::buffer(size_t bytes) {
-  if (!tab_) return true;
-  if (bytes > buffered_ && !tab_->buffers.take(bytes - buffered_)) return false;
-  if (bytes < buffered_) tab_->buffers.give_back(buffered_ - bytes);
-  buffered_ = bytes;
-  return true;
-}
+bool Exchange::buffer(size_t bytes) { return !tab_ || tab_->recount(buffered_, bytes); }
 
 // Takes the call to its next stage if it is ready for it. True if `call_` already has news again.
 bool Exchange::advance(const LiveCall::News& news) {
@@ -239,7 +236,7 @@ bool Exchange::advance(const LiveCall::News& news) {
   return (stage_ == Stage::kAdmitted || admit()) ? start_handler(news.intake) : true;
 }
 
-// From here on the call is on somebody's account. False if it was refused.
+// From here on the call is on its payer's account. False if it was refused.
 bool Exchange::admit() {
   const Route& route = *target_.route;
   if (route.options.admits) {
@@ -249,7 +246,10 @@ bool Exchange::admit() {
     }
   }
   const Payer* const payer = call_.attachment<Payer>();
+  buffer(0);
+  --tab_->calls;
   tab_ = &caller_->open_tab(route.options.traffic, payer ? payer->name : "");
+  if (route.options.traffic != Traffic::kStrangers) caller_->set_own_tab(*tab_);
   call_.open(tab_->account);
   window_.open(*tab_);
   leave_gate();

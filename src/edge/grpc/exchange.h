@@ -99,7 +99,7 @@ class Exchange final : public Actor, private Job {
   const Dispatcher::Target target_;
   const Gate* gate_ = nullptr;
   LiveCall call_;
-  Tab* tab_ = nullptr;   // once the call was admitted, until it is detached
+  Tab* tab_;             // that of the connection until the call is admitted; null once detached
   size_t buffered_ = 0;  // bytes that count there, of the request and the response
   size_t unread_ = 0;    // those of the request
   RequestWindow window_;

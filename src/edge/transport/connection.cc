@@ -69,6 +69,7 @@ void Connection::act() {
   scheduled_ = false;
   if (state_ < State::kLingering) write();
   if (state_ < State::kAborted) await_input();
+  if (state_ < State::kAborted && !count_memory()) state_ = State::kAborted;
   if (state_ == State::kAborted) close();
 }
 
@@ -193,7 +194,15 @@ void Connection::await_input() {
   }
 }
 
+// False if the connection has more in its buffers than its caller may have.
+bool Connection::count_memory() {
+  const size_t of_session = session_ ? session_->memory() : first_bytes_.size();
+  const size_t held = postponed_.size() + unsent_.size() + of_session;
+  return caller_->buffer(held - std::min(held, kIdleConnection));
+}
+
 void Connection::close() {
+  caller_->buffer(0);
   state_ = State::kClosed;
   patience_.clear();
   lookout_.clear();

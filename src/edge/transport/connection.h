@@ -31,6 +31,9 @@ class Session {
 
   // Whether there will be no more output.
   virtual bool finished() const = 0;
+
+  // The bytes that it has in memory beside its calls.
+  virtual size_t memory() const = 0;
 };
 
 class Connection final : public Actor {
@@ -90,6 +93,7 @@ class Connection final : public Actor {
   size_t send_some(ByteView bytes);
   void wind_down();
   void await_input();
+  bool count_memory();
   void close();
 
   IoThread& thread_;

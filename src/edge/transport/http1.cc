@@ -55,6 +55,8 @@ class Http1Session final : public Session, private Carrier {
 
   bool finished() const override { return closing_ && refusal_.empty(); }
 
+  size_t memory() const override { return early_.size(); }
+
  private:
   enum class Sent { kNothing, kContinue, kHead };
 

@@ -3,9 +3,11 @@
 #include <algorithm>
 #include <array>
 #include <chrono>
+#include <cstdlib>
 #include <unordered_map>
 #include <utility>
 
+#include <malloc.h>
 #include <nghttp2/nghttp2.h>
 
 #include "edge/grpc/exchange.h"
@@ -187,6 +189,42 @@ class Stream final : public Carrier, private UploadTurns::Upload {
   bool deferred_ = false;
 };
 
+// Counts what nghttp2 has allocated for a session, above all of headers that are not complete yet.
+class CountedMemory {
+ public:
+  CountedMemory() = default;
+  CountedMemory(const CountedMemory&) = delete;
+
+  nghttp2_mem* functions() { return &functions_; }
+  size_t size() const { return size_; }
+
+ private:
+  static CountedMemory& of(void* self) { return *static_cast<CountedMemory*>(self); }
+
+  void* add(void* block) {
+    size_ += malloc_usable_size(block);
+    return block;
+  }
+
+  static void* allocate(size_t size, void* self) { return of(self).add(std::malloc(size)); }
+  static void* allocate_zeros(size_t count, size_t size, void* self) {
+    return of(self).add(std::calloc(count, size));
+  }
+  static void* resize(void* block, size_t size, void* self) {
+    const size_t before = malloc_usable_size(block);
+    void* const resized = std::realloc(block, size);
+    if (resized) of(self).size_ -= before;
+    return of(self).add(resized);
+  }
+  static void release(void* block, void* self) {
+    of(self).size_ -= malloc_usable_size(block);
+    std::free(block);
+  }
+
+  nghttp2_mem functions_{this, allocate, release, allocate_zeros, resize};
+  size_t size_ = 0;
+};
+
 class Http2Session final : public Session {
  public:
   explicit Http2Session(Connection& connection)
@@ -228,6 +266,8 @@ class Http2Session final : public Session {
     }
   }
 
+  size_t memory() const override { return memory_.size(); }
+
   bool finished() const override {
     return nghttp2_session_want_read(session_) == 0 && nghttp2_session_want_write(session_) == 0;
   }
@@ -262,8 +302,9 @@ class Http2Session final : public Session {
     nghttp2_option_set_no_rfc9113_leading_and_trailing_ws_validation(options, 1);
     nghttp2_option_set_stream_reset_rate_limit(options, kResetBurst, kResetsPerSecond);
     nghttp2_option_set_max_outbound_ack(options, kMaxQueuedAnswers);
-    INVARIANT(nghttp2_session_server_new2(&session, on, self, options) == 0,
-              "there is memory for a connection");
+    INVARIANT(
+        nghttp2_session_server_new3(&session, on, self, options, self->memory_.functions()) == 0,
+        "there is memory for a connection");
     nghttp2_option_del(options);
     nghttp2_session_callbacks_del(on);
     return session;
@@ -348,6 +389,7 @@ class Http2Session final : public Session {
   }
 
   Connection& connection_;
+  CountedMemory memory_;
   nghttp2_session* const session_;
   KeepAlive keep_alive_;
   ResetFilter filter_{kHttp2Preface.size()};

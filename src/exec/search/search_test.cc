@@ -178,7 +178,7 @@ TEST_F(SearchTest, AWalkThroughTooMuchFailsAndEndsWithItsCaller) {
 
   SearchContext small = must(shard_.engine()->begin_search(walk, scope("g1")));
   small.memory() = memory_of(0);
-  must(small.memory().take(64 << 10));  // which every query has
+  must(small.memory().take(8 << 10));  // which every query has
   EXPECT_EQ(error_text(run_search(small, walk)),
             "the query keeps more than 0 MiB in memory at a time");
   SearchContext other = must(shard_.engine()->begin_search(walk, scope("g1")));

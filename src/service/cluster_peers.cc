@@ -43,6 +43,8 @@ void ClusterPeers::visit_all(FunctionRef<void(const pb::NodeInfo& peer)> visit) 
       visit(peer);
     }
   }
+  // Here and not at the end of their life: other calls have this one's turn to compute meanwhile.
+  for (Thread& thread : threads) thread.join();
 }
 
 }  // namespace kelbrant::service

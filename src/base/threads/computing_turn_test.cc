@@ -6,6 +6,7 @@
 
 #include "base/testing/test.h"
 #include "base/threads/doorbell.h"
+#include "base/threads/thread.h"
 
 namespace kelbrant {
 namespace {
@@ -24,6 +25,13 @@ TEST(ComputingTurn, GoesToOthersDuringAWait) {
   begun.wait();
   ComputingTurn::renew();
   EXPECT_TRUE(is_done);
+}
+
+TEST(ComputingTurn, GoesToAThreadThatIsJoined) {
+  Slots caller(1);
+  const ComputingTurn own(caller.wait());
+  Thread other("other", [&] { const ComputingTurn turn(caller.wait()); });
+  other.join();
 }
 
 TEST(ComputingTurn, OfALongCallLetsNewOnesGoFirst) {

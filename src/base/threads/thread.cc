@@ -5,6 +5,8 @@
 #include <fmt/core.h>
 #include <pthread.h>
 
+#include "base/threads/computing_turn.h"
+
 namespace kelbrant {
 namespace {
 
@@ -47,7 +49,9 @@ Result<Thread, std::error_code> Thread::try_start(std::string name,
 }
 
 void Thread::join() {
-  if (thread_.joinable()) thread_.join();
+  if (!thread_.joinable()) return;
+  ComputingTurn::pass_on();
+  thread_.join();
 }
 
 std::string_view current_thread_name() { return own_name; }

@@ -30,11 +30,11 @@ from base64 import b64encode
 import grpc
 from kelbrant.v1 import memory_pb2, pack_pb2, query_pb2, search_pb2
 
-from agent import seal
+from agent import Agent, seal
 from apart import COMMANDS, agent_of, tenants
-from authorization import refusal
-from harness import (Cluster, Node, accepts, check, configure_provider, connect, eventually, expect, read,
-                     struct)
+from authorization import granted, keygen, refusal
+from harness import (KELBRANT, Cluster, Node, accepts, check, configure_provider, connect, eventually,
+                     expect, read, run, struct)
 from local_models import MODELS, place_model
 from pack import COMMANDS as PACK_COMMANDS
 from pack import upload
@@ -54,6 +54,10 @@ COMMANDS = {**COMMANDS, **PACK_COMMANDS, "AddChild": "/memory/goal/write",
 
 def id_of(number):
     return str(uuid.UUID(int=number))
+
+
+def derived_id(group, number):
+    return str(uuid.uuid5(uuid.NAMESPACE_OID, f"{group} {number}"))
 
 
 def own_channel(node):
@@ -354,6 +358,15 @@ def uploads_of_strangers_that_do_not_end(alpha):
     del held
 
 
+@offence
+def connections_of_strangers_by_the_thousand(alpha):
+    yield
+    held = [unfinished(alpha.node, "DelegationService/Put", 60_000) for _ in range(9000)]
+    yield
+    assert memory_of(alpha.node, "VmHWM") < MEMORY // 4
+    del held
+
+
 @check
 def strangers_do_not_stop_a_cluster():
     with Cluster(3, "--tls", "auto", "--tls-accept-first", "--owner-shards", "1") as cluster:
@@ -493,6 +506,20 @@ def long_lists_in_many_nodes(alpha):
     again_and_again(4, alpha.ExecuteCypher, **script(
         "UNWIND $ids AS id CREATE (n {uuid: id, group_id: $group_id, x: $xs})",
         xs=list(range(1536)), ids=[id_of(100_000 + i) for i in range(2000)]))
+    yield
+
+
+@offence
+def imports_of_long_lists(alpha):
+    """By eight tenants."""
+    agents = [agent_of(alpha.node, f"importer-{i}", "--command", "/memory", "--group", f"group-{i}")
+              for i in range(8)]
+    yield
+    for agent in agents:
+        agent.channel, group = alpha.channel, agent.grant["group"]
+        again_and_again(1, agent.ExecuteCypher, query=(
+            "UNWIND $ids AS id CREATE (n {uuid: id, group_id: $group_id, x: $xs})"), params=struct(
+                group_id=group, xs=list(range(300)), ids=[derived_id(group, i) for i in range(10_000)]))
     yield
 
 
@@ -702,6 +729,31 @@ def what_is_stored_for_a_caller_has_an_end():
         alpha.Put(delegations=[passing])
         eventually(lambda: not alpha.Get(cids=[passing["cid"]]).delegations)
         assert refusal(alpha.TriggerDream, group_id="alpha", op=1, params=bytes(1 * MIB)) != "none"
+
+
+@check
+def what_a_revoked_right_has_stored_goes():
+    with tenants("alpha") as (node, _):
+        admin = agent_of(node, "admin", "--command", "/admin/revoke")
+        operator = granted("operator", "--command", "/memory", "--group", "alpha")
+
+        def hire(name):
+            did = keygen(name, "--identity")
+            run(KELBRANT, "delegate", "--chain-from", operator[1], "--key", operator[0], "--to", did,
+                "--expires", "1d", "--out", f"{name}/grant.json")
+            return Agent(f"{name}/identity.key", f"{name}/grant.json", node.client.channel)
+
+        busy, late = hire("busy"), hire("late")
+        eventually(lambda: refusal(busy.GetSessionBuffer, group_id="alpha", session_id="monday") == "none")
+        while refusal(busy.Put, delegations=[
+                delegation(busy, meta={"note": "x" * 60_000}) for _ in range(16)]) == "none":
+            pass
+        while refusal(busy.Put, delegations=[delegation(busy)]) == "none":
+            pass
+        ask = {"group_id": "alpha", "session_id": "monday"}
+        assert refusal(late.GetSessionBuffer, **ask).startswith("RESOURCE_EXHAUSTED")
+        admin.Revoke(cid=busy.proofs[-1]["cid"])
+        eventually(lambda: refusal(late.GetSessionBuffer, **ask) == "none")
 
 
 # --- Scripts ---

@@ -166,8 +166,8 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
       TRY(check_size(batch));
       return preflight_ungated(batch);
     };
-    const auto propose = [this, term](const pb::EffectsBatch& batch) {
-      return std::move(this->propose({&batch, 1}, term).front());
+    const auto propose = [this, term](Bytes batch) {
+      return this->propose(std::move(batch), term);
     };
     const auto add_names = [&](Names labels, Names etypes) {
       return this->add_names(group_id, labels, etypes);
@@ -321,7 +321,7 @@ Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_i
     const uint64_t of_group = group_id ? room_of_names_[*group_id] + room - room_before : 0;
     if (group_id && room + of_group > graph::kMaxCallerId) return fail(too_many_names());
 
-    const Result<ApplyReply> applied = std::move(propose({&batch, 1}, term).front());
+    const Result<ApplyReply> applied = propose(wire::encode(batch), term);
     if (applied) {
       if (group_id) room_of_names_[*group_id] = of_group;
       return {};
@@ -357,7 +357,10 @@ Result<std::vector<Result<ApplyReply>>> Engine::commit_run(Writer writer, RunBui
     const uint64_t term = TRY(enter_as_writer());
     const std::span<const pb::EffectsBatch> batches = TRY(build());
     TRY(check_origin(batches, origin_of(writer.mode)));
-    return propose(batches, term);
+    std::vector<Bytes> encoded;
+    encoded.reserve(batches.size());
+    for (const pb::EffectsBatch& batch : batches) encoded.push_back(wire::encode(batch));
+    return propose(std::move(encoded), term);
   }());
   // Outside the gate: the next writer does not wait for this.
   if (outcomes.empty()) {
@@ -369,14 +372,19 @@ Result<std::vector<Result<ApplyReply>>> Engine::commit_run(Writer writer, RunBui
 }
 
 // Whoever is refused as another node leads by now learns which, and may ask it.
-std::vector<Result<ApplyReply>> Engine::propose(std::span<const pb::EffectsBatch> batches,
-                                                uint64_t term) const {
-  auto answers = apply_in_term(*shard_.group, batches, term);
+std::vector<Result<ApplyReply>> Engine::propose(std::vector<Bytes> batches, uint64_t term) const {
+  auto answers = apply_in_term(*shard_.group, std::move(batches), term);
   for (Result<ApplyReply>& answer : answers) {
     if (answer || answer.error().code() != Error::kNotLeader) continue;
     if (!answer.error().may_be_done()) answer = fail(not_leader());
   }
   return answers;
+}
+
+Result<ApplyReply> Engine::propose(Bytes batch, uint64_t term) const {
+  std::vector<Bytes> batches;
+  batches.push_back(std::move(batch));
+  return std::move(propose(std::move(batches), term).front());
 }
 
 graph::Feed& Engine::feed() const { return shard_.machine->feed(); }

@@ -290,8 +290,8 @@ class Engine {
   Result<uint64_t> enter_as_writer();
   Result<> give_ids(Names labels, Names etypes, const std::string* group_id) REQUIRES(names_mutex_);
 
-  std::vector<Result<graph::ApplyReply>> propose(std::span<const pb::EffectsBatch> batches,
-                                                 uint64_t term) const;
+  std::vector<Result<graph::ApplyReply>> propose(std::vector<Bytes> batches, uint64_t term) const;
+  Result<graph::ApplyReply> propose(Bytes batch, uint64_t term) const;
 
   void maintain_indexes(uint64_t first_commit) const;
 

@@ -548,7 +548,7 @@ TEST(EngineInAGroup, NoTwoLabelsOrTypesGetOneIdWhereverTheyComeFrom) {
           .effects = {pb::Effect::mirror({.target_shard = kTestShard,
                                           .effect = pb::Effect::put_edge(edge),
                                           .etype_name = fmt::format("M{}", i)})}};
-      must(apply_in_term(group[0].node(), {&batch, 1}, engine->status().term()).front());
+      must(apply_in_term(group[0].node(), {wire::encode(batch)}, engine->status().term()).front());
     }
   }
   std::set<uint16_t> labels, etypes;

@@ -27,13 +27,13 @@ Bytes key_of(uint32_t label) {
 
 }  // namespace
 
-void Overlay::put_node(NodeRef node) {
+void Overlay::put_node(std::shared_ptr<Node> node) {
   const size_t place = nodes_.place_of(node->uuid);
   nodes_.order[place].second.record = std::move(node);
   node_log_.push_back(place);
 }
 
-void Overlay::put_edge(EdgeRef edge) {
+void Overlay::put_edge(std::shared_ptr<Edge> edge) {
   for (const Bytes* end : {&edge->record.src, &edge->record.dst}) {
     const std::optional<Uuid16> node = Uuid16::from_bytes(*end);
     if (!node) continue;
@@ -80,20 +80,20 @@ void Overlay::drop_vectors(const Uuid16& element) {
 void Overlay::refresh(RuntimeValue& value) const {
   if (const NodeRef* old = value.node()) {
     const StagedNode* staged = node((*old)->uuid);
-    if (staged && staged->record) value = RuntimeValue(staged->record);
+    if (staged && staged->record) value = RuntimeValue(NodeRef(staged->record));
   } else if (const EdgeRef* old = value.edge()) {
     const StagedEdge* staged = edge((*old)->uuid);
-    if (staged && staged->record) value = RuntimeValue(staged->record);
+    if (staged && staged->record) value = RuntimeValue(EdgeRef(staged->record));
   }
 }
 
-template <typename Ref>
-std::vector<Ref> Overlay::Elements<Ref>::records(std::vector<size_t> at) const {
+template <typename Element>
+auto Overlay::Elements<Element>::records(std::vector<size_t> at) const -> std::vector<Ref> {
   std::ranges::sort(at);
   at.erase(std::ranges::unique(at).begin(), at.end());
   std::vector<Ref> records;
   for (const size_t place : at) {
-    if (const Ref& record = order[place].second.record) records.push_back(record);
+    if (const auto& record = order[place].second.record) records.push_back(record);
   }
   return records;
 }
@@ -104,7 +104,7 @@ template <typename AddTo>
 std::vector<NodeRef> Overlay::look_up(NodeIndex& index, const Bytes& key, AddTo add_to) {
   for (; index.known < node_log_.size(); ++index.known) {
     const size_t place = node_log_[index.known];
-    const NodeRef& node = nodes_.order[place].second.record;
+    const auto& node = nodes_.order[place].second.record;
     if (node) add_to(node->record, [&](const Bytes& own) { index.places[own].push_back(place); });
   }
   const auto found = index.places.find(key);
@@ -148,24 +148,30 @@ std::vector<EdgeRef> Overlay::edges_at(const Uuid16& node, const Uuid16* other) 
   return edges;
 }
 
-std::vector<pb::Effect> Overlay::effects() const {
+std::vector<pb::Effect> Overlay::take_effects() {
+  const auto take = [](const auto& element) {
+    // An answer may show it, too.
+    return element.use_count() == 1 ? std::move(element->record) : element->record;
+  };
   std::vector<pb::Effect> effects;
   effects.reserve(nodes_.order.size() + edges_.order.size() + vectors_.size());
-  for (const auto& [uuid, staged] : nodes_.order) {
+  for (auto& [uuid, staged] : nodes_.order) {
     if (staged.deleted) {
       effects.push_back(
           pb::Effect::delete_node({.uuid = uuid.to_bytes(), .detach = staged.detach}));
     }
-    if (staged.record) effects.push_back(pb::Effect::put_node(staged.record->record));
+    if (staged.record) effects.push_back(pb::Effect::put_node(take(staged.record)));
   }
-  for (const auto& [uuid, staged] : edges_.order) {
+  for (auto& [uuid, staged] : edges_.order) {
     if (staged.deleted) {
       effects.push_back(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));
     }
-    if (staged.record) effects.push_back(pb::Effect::put_edge(staged.record->record));
+    if (staged.record) effects.push_back(pb::Effect::put_edge(take(staged.record)));
   }
-  for (const pb::SetVector& vector : vectors_) {
-    if (!vector.uuid.empty()) effects.push_back(pb::Effect::set_vector(vector));
+  for (pb::SetVector& vector : vectors_) {
+    if (vector.uuid.empty()) continue;
+    effects.push_back(pb::Effect::set_vector(
+        {.vkind = vector.vkind, .uuid = vector.uuid, .values = std::move(vector.values)}));
   }
   return effects;
 }

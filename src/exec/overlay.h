@@ -1,10 +1,11 @@
 // The staged changes of a write script. Its own loads, scans and hops see these records in place of
-// the stored ones; at the end they become the effects of one batch.
+// the stored ones; at the end they move into the effects of one batch.
 
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <string_view>
@@ -20,20 +21,20 @@ namespace kelbrant::exec {
 class Overlay {
  public:
   // The latest state of an element.
-  template <typename Ref>
+  template <typename Element>
   struct Staged {
-    Ref record;  // null once it is deleted
+    std::shared_ptr<Element> record;  // null once it is deleted
     // The script has deleted the element. If it has created it again, `record` is set, too; the
     // batch then deletes the old element first, with its edges and vectors.
     bool deleted = false;
     bool detach = false;  // a node is deleted with its edges
   };
-  using StagedNode = Staged<NodeRef>;
-  using StagedEdge = Staged<EdgeRef>;
+  using StagedNode = Staged<Node>;
+  using StagedEdge = Staged<Edge>;
 
   // Each replaces the element's staged state.
-  void put_node(NodeRef node);
-  void put_edge(EdgeRef edge);
+  void put_node(std::shared_ptr<Node> node);
+  void put_edge(std::shared_ptr<Edge> edge);
   void delete_node(const Uuid16& node, bool detach);
   void delete_edge(const Uuid16& edge);
 
@@ -72,28 +73,35 @@ class Overlay {
   // The edges that leave or reach the node. Given `other`, only those that join the two.
   std::vector<EdgeRef> edges_at(const Uuid16& node, const Uuid16* other = nullptr) const;
 
+  // By node, the edges that were ever staged with it at one end, even if deleted or moved since.
+  using Incident = std::unordered_map<Uuid16, std::vector<Uuid16>>;
+  const Incident& incident() const { return incident_; }
+
   bool empty() const { return nodes_.order.empty() && edges_.order.empty() && vectors_.empty(); }
 
-  // First all nodes, then all edges, then the vectors; each in the order of first staging.
-  std::vector<pb::Effect> effects() const;
+  // First all nodes, then all edges, then the vectors; each in the order of first staging. What
+  // nobody else holds is moved: from now on the records here are empty, and only say what is there.
+  std::vector<pb::Effect> take_effects();
 
  private:
-  template <typename Ref>
+  template <typename Element>
   struct Elements {
-    const Staged<Ref>* find(const Uuid16& uuid) const {
+    using Ref = std::shared_ptr<const Element>;
+
+    const Staged<Element>* find(const Uuid16& uuid) const {
       const auto found = places.find(uuid);
       return found == places.end() ? nullptr : &order[found->second].second;
     }
-    Staged<Ref>& at(const Uuid16& uuid) { return order[place_of(uuid)].second; }
+    Staged<Element>& at(const Uuid16& uuid) { return order[place_of(uuid)].second; }
     size_t place_of(const Uuid16& uuid) {
       const auto [place, is_new] = places.try_emplace(uuid, order.size());
-      if (is_new) order.emplace_back(uuid, Staged<Ref>{});
+      if (is_new) order.emplace_back(uuid, Staged<Element>{});
       return place->second;
     }
     // The records in these places, each once.
     std::vector<Ref> records(std::vector<size_t> at) const;
 
-    std::vector<std::pair<Uuid16, Staged<Ref>>> order;
+    std::vector<std::pair<Uuid16, Staged<Element>>> order;
     std::unordered_map<Uuid16, size_t> places;
   };
 
@@ -108,15 +116,14 @@ class Overlay {
 
   void drop_vectors(const Uuid16& element);
 
-  Elements<NodeRef> nodes_;
+  Elements<Node> nodes_;
   std::vector<size_t> node_log_;  // the place of each record that was staged
   NodeIndex by_label_;
   std::unordered_map<std::string, NodeIndex> by_property_;
-  Elements<EdgeRef> edges_;
+  Elements<Edge> edges_;
   std::vector<pb::SetVector> vectors_;
   std::unordered_map<Uuid16, std::vector<size_t>> vectors_of_;  // places in `vectors_`
-  // By node, every edge ever staged with it at one end, even if deleted or moved since.
-  std::unordered_map<Uuid16, std::vector<Uuid16>> incident_;
+  Incident incident_;
 };
 
 }  // namespace kelbrant::exec

@@ -10,17 +10,17 @@ namespace {
 using storage::numbered_uuid;
 using testing::ElementsAre;
 
-NodeRef node(uint64_t id, std::string name = {}) {
+std::shared_ptr<Node> node(uint64_t id, std::string name = {}) {
   const Uuid16 uuid = numbered_uuid(id);
-  return std::make_shared<const Node>(
-      uuid, pb::NodeRecord{.uuid = uuid.to_bytes(), .name = std::move(name)});
+  return std::make_shared<Node>(uuid,
+                                pb::NodeRecord{.uuid = uuid.to_bytes(), .name = std::move(name)});
 }
 
-EdgeRef edge(uint64_t id, uint64_t src, uint64_t dst) {
+std::shared_ptr<Edge> edge(uint64_t id, uint64_t src, uint64_t dst) {
   const Uuid16 uuid = numbered_uuid(id);
-  return std::make_shared<const Edge>(uuid, pb::EdgeRecord{.edge_uuid = uuid.to_bytes(),
-                                                           .src = numbered_uuid(src).to_bytes(),
-                                                           .dst = numbered_uuid(dst).to_bytes()});
+  return std::make_shared<Edge>(uuid, pb::EdgeRecord{.edge_uuid = uuid.to_bytes(),
+                                                     .src = numbered_uuid(src).to_bytes(),
+                                                     .dst = numbered_uuid(dst).to_bytes()});
 }
 
 TEST(Overlay, BecomesTheEffectsOfOneBatch) {
@@ -42,7 +42,7 @@ TEST(Overlay, BecomesTheEffectsOfOneBatch) {
   EXPECT_FALSE(overlay.empty());
 
   EXPECT_THAT(
-      overlay.effects(),
+      overlay.take_effects(),
       ElementsAre(pb::Effect::delete_node({.uuid = numbered_uuid(1).to_bytes(), .detach = true}),
                   pb::Effect::put_node(node(1, "again")->record),
                   pb::Effect::put_node(node(2, "new")->record),

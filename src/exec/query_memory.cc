@@ -1,5 +1,9 @@
 #include "exec/query_memory.h"
 
+#include <algorithm>
+#include <chrono>
+#include <semaphore>
+
 #include <fmt/core.h>
 
 #include "storage/budget.h"
@@ -16,15 +20,41 @@ std::shared_ptr<Account> own_account() {
 }  // namespace
 
 QueryMemory::QueryMemory(std::shared_ptr<Account> account)
-    : held_(account ? std::move(account) : own_account()) {}
+    : account_(account ? std::move(account) : own_account()), own_(account_) {}
 
-Result<> QueryMemory::refuse(uint64_t bytes) const {
-  const uint64_t most = held_.account().ledger().size() / 2;
-  return fail(
-      Error(Error::kResourceExhausted,
-            held_.held() + bytes > most
-                ? fmt::format("the query keeps more than {} MiB in memory at a time", most >> 20)
-                : "too many large queries at a time"));
+Result<> QueryMemory::refuse(uint64_t bytes) {
+  const uint64_t most = account_->ledger().size() / 2;
+  const bool is_too_large = held_ + bytes > most;
+  lacks_room_ = !is_too_large;
+  return fail(Error(
+      Error::kResourceExhausted,
+      is_too_large ? fmt::format("the query keeps more than {} MiB in memory at a time", most >> 20)
+                   : "too many large queries at a time"));
+}
+
+bool QueryMemory::await_room(const std::stop_token& caller) {
+  using namespace std::chrono_literals;
+  clear();
+  loan_.reset();
+  lent_ = 0;
+  if (!std::exchange(lacks_room_, false)) return false;
+  // All that one may have, half of the ledger, is free only while nobody else holds anything.
+  const uint64_t wanted = account_->ledger().size() * 3 / 8;
+  std::binary_semaphore granted(0);
+  auto loan = std::make_unique<Loan>(account_, wanted, [&] { granted.release(); });
+  for (auto waited = 0ms; !loan->is_granted(); waited += 100ms) {
+    if (caller.stop_requested() || waited > 20s) return false;
+    (void)granted.try_acquire_for(100ms);
+  }
+  loan_ = std::move(loan);
+  lent_ = wanted;
+  return true;
+}
+
+void QueryMemory::return_loan() {
+  if (!std::exchange(loan_, nullptr)) return;
+  // Should others be quicker to take it all, this little is not counted.
+  lent_ = own_.take(std::min(held_, lent_)) ? 0 : held_;
 }
 
 }  // namespace kelbrant::exec

@@ -182,13 +182,13 @@ TEST_F(Reads, AWriteScriptReadsWhatItHasStaged) {
     ExecContext context = this->context();
     pb::NodeRecord ada = (*must(context.load_node(numbered_uuid(1)))).record;
     ada.name = "Eve";
-    context.overlay.put_node(std::make_shared<const Node>(numbered_uuid(1), std::move(ada)));
+    context.overlay.put_node(std::make_shared<Node>(numbered_uuid(1), std::move(ada)));
     pb::NodeRecord cyd = (*must(context.load_node(numbered_uuid(3)))).record;
     cyd.labels = {labels::kSaga};
-    context.overlay.put_node(std::make_shared<const Node>(numbered_uuid(3), std::move(cyd)));
+    context.overlay.put_node(std::make_shared<Node>(numbered_uuid(3), std::move(cyd)));
     context.overlay.delete_node(numbered_uuid(4), true);
     context.overlay.delete_edge(numbered_uuid(0x15));
-    context.overlay.put_node(std::make_shared<const Node>(
+    context.overlay.put_node(std::make_shared<Node>(
         numbered_uuid(9), pb::NodeRecord{.uuid = numbered_uuid(9).to_bytes(), .name = "New"}));
     return context;
   };

@@ -6,21 +6,13 @@
 
 #include <fmt/core.h>
 
+#include "storage/record_memory.h"
 #include "wire/codec.h"
 
 namespace kelbrant::exec {
-namespace {
 
-template <typename Element>
-uint64_t memory_of_element(const Element& element) {
-  // An estimate of the texts and lists outside of the record.
-  return sizeof(Element) + 2 * wire::encoded_size(element.record);
-}
-
-}  // namespace
-
-uint64_t memory_of(const NodeRef& node) { return memory_of_element(*node); }
-uint64_t memory_of(const EdgeRef& edge) { return memory_of_element(*edge); }
+uint64_t memory_of(const Node& node) { return sizeof(Uuid16) + storage::memory_of(node.record); }
+uint64_t memory_of(const Edge& edge) { return sizeof(Uuid16) + storage::memory_of(edge.record); }
 
 // A linked list from the end of a path to its start.
 struct Path::Step {
@@ -35,7 +27,9 @@ struct Path::Step {
     while (before && before.use_count() == 1) before = std::move(before->before);
   }
 
-  uint64_t memory() const { return sizeof(Step) + memory_of(node) + (edge ? memory_of(edge) : 0); }
+  uint64_t memory() const {
+    return sizeof(Step) + memory_of(*node) + (edge ? memory_of(*edge) : 0);
+  }
 
   mutable std::shared_ptr<const Step> before;  // null at the start
   EdgeRef edge;                                // likewise
@@ -104,7 +98,7 @@ Extent extent_of(const Value& value) {
     extent.depth = 1;
     for (const auto& [key, item] : *map) {
       extent.add(extent_of(item));
-      extent.size += key.size();
+      extent.size += sizeof key + key.size();
     }
   } else if (const auto* text = value.get_if<std::string>()) {
     extent.size += text->size();
@@ -151,8 +145,8 @@ uint64_t RuntimeValue::size() const {
 }
 
 uint64_t RuntimeValue::memory() const {
-  if (node()) return sizeof(RuntimeValue) + memory_of(*node());
-  if (edge()) return sizeof(RuntimeValue) + memory_of(*edge());
+  if (node()) return sizeof(RuntimeValue) + memory_of(**node());
+  if (edge()) return sizeof(RuntimeValue) + memory_of(**edge());
   if (path()) return sizeof(RuntimeValue) + path()->memory();
   if (!list()) return size();
   uint64_t bytes = sizeof(RuntimeValue);

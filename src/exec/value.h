@@ -38,8 +38,8 @@ struct Edge {
 using NodeRef = std::shared_ptr<const Node>;
 using EdgeRef = std::shared_ptr<const Edge>;
 
-uint64_t memory_of(const NodeRef& node);
-uint64_t memory_of(const EdgeRef& edge);
+uint64_t memory_of(const Node& node);
+uint64_t memory_of(const Edge& edge);
 
 // Nodes joined by edges. Paths that begin alike share that beginning.
 class Path {

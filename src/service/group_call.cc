@@ -3,6 +3,7 @@
 #include "base/clock.h"
 #include "graph/acl.h"
 #include "service/foreign_names.h"
+#include "storage/record_memory.h"
 #include "wire/codec.h"
 
 namespace kelbrant::service {
@@ -65,7 +66,7 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
     const auto add = [&](const graph::Uuid16&, ByteView row) -> Result<storage::Walk> {
       auto node = TRY(wire::decode<pb::NodeRecord>(row));
       if (!scope.admits(node)) return storage::Walk::kContinue;
-      room = call.keep(sizeof(pb::NodeRecord) + 2 * row.size());
+      room = call.keep(storage::memory_of(node));
       if (!room) return storage::Walk::kStop;
       nodes.push_back(std::move(node));
       return storage::Walk::kContinue;

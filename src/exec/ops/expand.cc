@@ -253,7 +253,7 @@ class VarLenExpandOp final : public Operator {
           row[each_slot_] = RuntimeValue(hop.edge);
           if (!TRY(holds(*each_, row, context))) continue;
         }
-        TRY(kept_.add(context.memory, memory_of(hop.edge) + memory_of(hop.node)));
+        TRY(kept_.add(context.memory, memory_of(*hop.edge) + memory_of(*hop.node)));
         known->second.push_back(std::move(hop));
       }
     }

@@ -43,13 +43,12 @@ Result<> check_origin(std::span<const pb::EffectsBatch> batches, pb::WriteOrigin
 }
 
 std::vector<Result<ApplyReply>> apply_in_term(const raft::RaftNode& group,
-                                              std::span<const pb::EffectsBatch> batches,
-                                              uint64_t term) {
+                                              std::vector<Bytes> batches, uint64_t term) {
   std::vector<raft::Awaited<raft::Applied>> answers(batches.size());
   raft::msg::ProposeRun run{.term = term};
   run.commands.reserve(batches.size());
   for (size_t i = 0; i < batches.size(); ++i) {
-    run.commands.push_back({wire::encode(batches[i]), answers[i].reply()});
+    run.commands.push_back({std::move(batches[i]), answers[i].reply()});
   }
   group.inbox().post(std::move(run));
 

@@ -7,6 +7,7 @@
 #include <string_view>
 #include <vector>
 
+#include "base/bytes.h"
 #include "base/result.h"
 #include "graph/applied.h"
 #include "raft/raft_node.h"
@@ -25,11 +26,11 @@ Result<graph::ApplyReply> to_apply_outcome(const raft::Result<raft::Applied>& ap
 // Fails unless all batches have the origin that their writer may use.
 Result<> check_origin(std::span<const pb::EffectsBatch> batches, pb::WriteOrigin origin);
 
-// Proposes batches that were built from the store's state in `term`, all before it waits for the
-// first, and returns once they are durable and in this node's store. If one cannot be proposed in
-// that term, neither it nor those after it change anything. There is an outcome for each.
+// Proposes encoded batches that were built from the store's state in `term`, all before it waits
+// for the first, and returns once they are durable and in this node's store. If one cannot be
+// proposed in that term, neither it nor those after it change anything. There is an outcome for
+// each.
 std::vector<Result<graph::ApplyReply>> apply_in_term(const raft::RaftNode& group,
-                                                     std::span<const pb::EffectsBatch> batches,
-                                                     uint64_t term);
+                                                     std::vector<Bytes> batches, uint64_t term);
 
 }  // namespace kelbrant::exec

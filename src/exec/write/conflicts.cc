@@ -59,10 +59,9 @@ Result<bool> still_holds(const Overlay& changes, const storage::Store& store, ui
   }
   for (const auto& [uuid, staged] : changes.touched_edges()) {
     if (!TRY(comparison.is_unchanged(uuid))) return false;
-    if (!staged.record) continue;
-    for (const Bytes* end : {&staged.record->record.src, &staged.record->record.dst}) {
-      if (!TRY(comparison.is_still_there(Uuid16::load(end->data())))) return false;
-    }
+  }
+  for (const auto& [end, edges] : changes.incident()) {
+    if (!TRY(comparison.is_still_there(end))) return false;
   }
   for (const pb::SetVector& vector : changes.vectors()) {
     if (vector.uuid.empty()) continue;

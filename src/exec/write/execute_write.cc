@@ -53,11 +53,19 @@ Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statement
   Result<ExecOutcome> outcome;
   TRY(repeat_if_overtaken(context, target, [&]() -> Result<> {
     context.memory.clear();
-    WriteRun run(target, context);
-    outcome = run_once(statements, run);
-    context.overlay = {};
+    const bool has_applied = [&] {
+      WriteRun run(target, context);
+      outcome = run_once(statements, run);
+      context.overlay = {};
+      return run.batches_applied() > 0;
+    }();
     if (outcome) return {};
-    if (run.batches_applied() == 0) return fail(outcome.error());
+    if (!has_applied) {
+      const bool lacks_memory = outcome.error().code() == Error::kResourceExhausted;
+      ComputingTurn::pass_on();
+      if (lacks_memory && context.memory.await_room(context.stop)) return fail(changed_meanwhile());
+      return fail(outcome.error());
+    }
     // Chunks that are committed already must not be repeated: neither here, nor by a caller whom
     // the details of the error would send to another node.
     outcome = fail(Error::unclear(outcome.error().code(), outcome.error().message()));

@@ -189,6 +189,10 @@ class Cypher {
     }
     if (stats_) stats_->record_accesses(elements, Clock::system().now_ms());
     if (outcome.summary) reply.summary = summary_to_proto(*outcome.summary);
+    // The reply is as large as the rows were, and stays until it is encoded.
+    const uint64_t size = outcome.memory.held();
+    outcome.memory.clear();
+    TRY(call.keep(size));
     return reply;
   }
 

@@ -35,7 +35,8 @@ pb::EffectsBatch command(std::string text) {
 }
 
 Result<graph::ApplyReply> apply(const raft::RaftNode& group, const pb::EffectsBatch& batch) {
-  return std::move(apply_in_term(group, {&batch, 1}, group.shared_status().term()).front());
+  return std::move(
+      apply_in_term(group, {wire::encode(batch)}, group.shared_status().term()).front());
 }
 
 Result<graph::ApplyReply> store_command(const storage::Store& store, uint32_t shard,

@@ -164,26 +164,21 @@ Result<bool> check(const ShardView& at, const Uuid16& node, Role role,
   return has_read;
 }
 
+// `other`: null for all neighbours.
 Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Role role,
-                                     std::optional<uint16_t> etype, const std::stop_token& caller) {
+                                     const Uuid16* other, std::optional<uint16_t> etype,
+                                     const std::stop_token& caller) {
+  rivize::ColumnFamily& family = at.store[adjacency_family(role)];
   const Key prefix = adjacency_prefix(at.shard, node, etype);
   std::vector<Neighbor> neighbors =
-      TRY(candidates_of(at.txn, at.store[adjacency_family(role)], prefix));
+      TRY(other ? candidates_between(at.txn, family, at.shard, node, etype, *other)
+                : candidates_of(at.txn, family, prefix));
   const size_t listed = neighbors.size();
   storage::CheckedWalks& walks = at.store.checked_walks();
-  const uint64_t walk = xxh3(Key::of(prefix, role));
+  const uint64_t walk = xxh3(Key::of(prefix, role, other ? other->view() : ByteView()));
   const bool has_read = TRY(check(at, node, role, walks.find(walk), caller, neighbors));
   const bool saw_only_commits = at.txn.size_of_writes() == 0;
   if (has_read && neighbors.size() == listed && saw_only_commits) walks.add(walk, at.txn.moment());
-  return neighbors;
-}
-
-Result<std::vector<Neighbor>> expand_between(const ShardView& at, const Uuid16& node, Role role,
-                                             const Uuid16& other, std::optional<uint16_t> etype,
-                                             const std::stop_token& caller) {
-  std::vector<Neighbor> neighbors = TRY(
-      candidates_between(at.txn, at.store[adjacency_family(role)], at.shard, node, etype, other));
-  TRY(check(at, node, role, std::nullopt, caller, neighbors));
   return neighbors;
 }
 
@@ -199,25 +194,25 @@ Result<bool> owns_edge(const ShardView& at, const Uuid16& edge) {
 Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
                                          std::optional<uint16_t> etype,
                                          const std::stop_token& caller) {
-  return expand(at, node, Role::kSource, etype, caller);
+  return expand(at, node, Role::kSource, nullptr, etype, caller);
 }
 
 Result<std::vector<Neighbor>> expand_in(const ShardView& at, const Uuid16& node,
                                         std::optional<uint16_t> etype,
                                         const std::stop_token& caller) {
-  return expand(at, node, Role::kTarget, etype, caller);
+  return expand(at, node, Role::kTarget, nullptr, etype, caller);
 }
 
 Result<std::vector<Neighbor>> expand_out_to(const ShardView& at, const Uuid16& node,
                                             const Uuid16& other, std::optional<uint16_t> etype,
                                             const std::stop_token& caller) {
-  return expand_between(at, node, Role::kSource, other, etype, caller);
+  return expand(at, node, Role::kSource, &other, etype, caller);
 }
 
 Result<std::vector<Neighbor>> expand_in_from(const ShardView& at, const Uuid16& node,
                                              const Uuid16& other, std::optional<uint16_t> etype,
                                              const std::stop_token& caller) {
-  return expand_between(at, node, Role::kTarget, other, etype, caller);
+  return expand(at, node, Role::kTarget, &other, etype, caller);
 }
 
 }  // namespace kelbrant::graph

@@ -1,4 +1,5 @@
-// Walking from nodes to all their neighbours, each edge with its full check, from a warm cache.
+// Walking from nodes to all their neighbours, from a warm cache: for the first time since a flush,
+// which means to read all rows of each edge, and again.
 
 #include <vector>
 
@@ -24,7 +25,19 @@ constexpr uint64_t kCacheBytes = 1 << 30;
 // The rate at which a packaged log-structured store makes the 120 point reads of one expansion.
 constexpr double kReferenceRate = 13'000;
 
-std::vector<Uuid16> write_graph(const Store& store) {
+void put_fact(rivize::Txn& txn, const Store& store, Random& random, const Uuid16& src,
+              const Uuid16& dst) {
+  pb::EdgeRecord edge =
+      graph::edge_record(random_uuid(random), {src, graph::etypes::kRelatesTo, dst});
+  edge.name = "WORKS_AT";
+  edge.fact = "Ada has worked at the observatory since the spring of last year.";
+  edge.group_id = "benchmark";
+  edge.acl_tag = storage::AclTag::group_for(edge.group_id).to_bytes();
+  edge.t_created_us = 1'700'000'000'000'000;
+  must(graph::put_edge_rows({txn, store, kShard}, edge));
+}
+
+std::vector<Uuid16> write_graph(Store& store) {
   Random random(1);
   std::vector<Uuid16> nodes(kNodes);
   for (Uuid16& node : nodes) node = random_uuid(random);
@@ -34,18 +47,11 @@ std::vector<Uuid16> write_graph(const Store& store) {
   for (uint64_t first = 0; first < kNodes * kDegree; first += kEdgesPerCommit) {
     rivize::Txn txn = store.begin();
     for (uint64_t i = first; i < first + kEdgesPerCommit; ++i) {
-      pb::EdgeRecord edge = graph::edge_record(
-          random_uuid(random),
-          {nodes[i % kNodes], graph::etypes::kRelatesTo, nodes[random.below(kNodes)]});
-      edge.name = "WORKS_AT";
-      edge.fact = "Ada has worked at the observatory since the spring of last year.";
-      edge.group_id = "benchmark";
-      edge.acl_tag = storage::AclTag::group_for(edge.group_id).to_bytes();
-      edge.t_created_us = 1'700'000'000'000'000;
-      must(graph::put_edge_rows({txn, store, kShard}, edge));
+      put_fact(txn, store, random, nodes[i % kNodes], nodes[random.below(kNodes)]);
     }
     must(txn.commit());
   }
+  must(store.settle());
   return nodes;
 }
 
@@ -69,9 +75,21 @@ double expansions_per_second(const Store& store, const std::vector<Uuid16>& node
 const Workload kExpand("expand-20-8", [](const std::string& dir) {
   const auto store = open_store(dir, kCacheBytes);
   const std::vector<Uuid16> nodes = write_graph(*store);
-  must(store->settle());
   expansions_per_second(*store, nodes, 1);
   return Outcome{"expansions", expansions_per_second(*store, nodes, 2), "by point reads elsewhere",
+                 kReferenceRate, 1};
+});
+
+const Workload kFirst("expand-20-8-1st", [](const std::string& dir) {
+  const auto store = open_store(dir, kCacheBytes);
+  const std::vector<Uuid16> nodes = write_graph(*store);
+  expansions_per_second(*store, nodes, 1);
+  Random random(2);
+  rivize::Txn txn = store->begin();
+  put_fact(txn, *store, random, random_uuid(random), random_uuid(random));
+  must(txn.commit());
+  must(store->settle());
+  return Outcome{"expansions", expansions_per_second(*store, nodes, 1), "by point reads elsewhere",
                  kReferenceRate, 1};
 });
 

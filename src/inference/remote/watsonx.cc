@@ -8,6 +8,7 @@
 
 #include <fmt/core.h>
 
+#include "base/threads/computing_turn.h"
 #include "base/threads/mutex.h"
 #include "inference/model/json.h"
 #include "inference/remote/live_settings.h"
@@ -93,6 +94,7 @@ class SignIn {
         if (failure_) return fail(*failure_);
         return token_->text;
       }
+      ComputingTurn::pass_on();
       changed_.wait(mutex_);
     }
     signing_in_ = true;

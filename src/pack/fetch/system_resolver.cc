@@ -7,6 +7,7 @@
 #include <netdb.h>
 #include <sys/socket.h>
 
+#include "base/threads/computing_turn.h"
 #include "pack/fetch/fetcher.h"
 
 namespace kelbrant::pack {
@@ -41,6 +42,7 @@ class SystemResolver final : public PackResolver {
     } catch (const std::system_error&) {  // there are no more threads
       return refuse(PackFault::Code::kFetchDenied);
     }
+    ComputingTurn::pass_on();
     if (answer.wait_for(timeout) != std::future_status::ready) {
       return refuse(PackFault::Code::kFetchTimeout);
     }

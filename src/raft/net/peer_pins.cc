@@ -11,6 +11,7 @@
 
 #include "base/files/file.h"
 #include "base/log.h"
+#include "base/threads/computing_turn.h"
 #include "edge/certificates.h"
 #include "raft/net/certificate_probe.h"
 
@@ -80,6 +81,7 @@ std::optional<Outcome<std::string>> PeerPins::root(const HostPort& peer,
   const auto deadline = steady_clock::now() + timeout;
   MutexLock lock(mutex_);
   Search& search = search_for(peer);
+  if (search.running) ComputingTurn::pass_on();
   while (search.running && found_.wait_until(mutex_, deadline)) {
   }
   if (search.running) return std::nullopt;

@@ -1,27 +1,12 @@
 #include "enrich/replay.h"
 
-#include <array>
 #include <limits>
 #include <utility>
 
+#include "enrich/stage_table.h"
+
 namespace kelbrant::enrich {
 namespace {
-
-using inference::PromptRole;
-
-struct VersionedStage {
-  pb::EnrichState target;
-  PromptRole prompt;
-};
-
-constexpr std::array kVersionedStages{
-    VersionedStage{pb::EnrichState::kEntitiesExtracted, PromptRole("entity_extraction")},
-    VersionedStage{pb::EnrichState::kEntitiesResolved, PromptRole("entity_resolution")},
-    VersionedStage{pb::EnrichState::kFactsExtracted, PromptRole("fact_extraction")},
-    VersionedStage{pb::EnrichState::kFactsDeduped, PromptRole("fact_resolution")},
-    VersionedStage{pb::EnrichState::kTemporalExtracted, PromptRole("temporal_extraction")},
-    VersionedStage{pb::EnrichState::kInvalidated, PromptRole("invalidation")},
-};
 
 uint32_t number_of(pb::EnrichState state) { return std::to_underlying(state); }
 
@@ -29,19 +14,16 @@ uint32_t number_of(pb::EnrichState state) { return std::to_underlying(state); }
 
 void stamp_forward_version(StageVersions& versions, pb::EnrichState target,
                            const inference::PromptRegistry& prompts) {
-  for (const auto& [stage, prompt] : kVersionedStages) {
-    if (stage != target) continue;
-    if (auto newest = prompts.newest_version(prompt)) {
-      versions[number_of(stage)] = *std::move(newest);
-    }
+  const std::optional<inference::PromptRole> prompt = stage_to(target).prompt;
+  if (!prompt) return;
+  if (auto newest = prompts.newest_version(*prompt)) {
+    versions[number_of(target)] = *std::move(newest);
   }
 }
 
 StageVersions current_stage_versions(const inference::PromptRegistry& prompts) {
   StageVersions versions;
-  for (const VersionedStage& stage : kVersionedStages) {
-    stamp_forward_version(versions, stage.target, prompts);
-  }
+  for (const StageInfo& stage : kStages) stamp_forward_version(versions, stage.target, prompts);
   return versions;
 }
 

@@ -17,7 +17,6 @@ namespace kelbrant::inference {
 namespace {
 
 constexpr size_t kPreviewBytes = 240;
-constexpr size_t kNameBytes = 60;
 
 DebugRecord record_of(std::string title, std::string input_full, std::string input_summary) {
   const Blake3Digest digest = blake3("kelbrant.debug.llm.v1" + input_full);
@@ -46,36 +45,6 @@ auto logged(DebugSink& sink, DebugRecord record, Call call, Describe describe) {
   sink.emit(std::move(record));
   return outcome;
 }
-
-// What a stage's output holds, found by walking over it.
-class Contents {
- public:
-  void walk(const Json& value, const std::string& path, int depth) {
-    if (value.is_array()) {
-      if (!path.empty()) counts.push_back(fmt::format("{}: {}", path, value.size()));
-      for (size_t i = 0; i < std::min<size_t>(value.size(), 5); ++i) add_name(value[i]);
-    } else if (value.is_object() && depth <= 1) {
-      for (const auto& [key, member] : value.items()) {
-        walk(member, path.empty() ? key : fmt::format("{}.{}", path, key), depth + 1);
-      }
-    }
-  }
-
-  std::vector<std::string> counts;
-  std::vector<std::string> names;
-
- private:
-  void add_name(const Json& element) {
-    for (const std::string_view field : {"name", "fact", "text", "verdict", "op"}) {
-      const auto text = text_at(element, {field});
-      if (!text) continue;
-      names.push_back(text->size() > kNameBytes
-                          ? fmt::format("{}…", first_bytes(*text, kNameBytes - 3))
-                          : *text);
-      return;
-    }
-  }
-};
 
 }  // namespace
 
@@ -158,49 +127,6 @@ std::string render_messages(const std::vector<ChatMessage>& messages) {
     text += fmt::format("[{}]\n{}\n\n", kRoles[static_cast<size_t>(role)], content);
   }
   return text;
-}
-
-std::optional<StageSummary> summarize_stage(uint32_t target, std::string_view output) {
-  struct Stage {
-    std::string_view label;
-    DebugStage stage;
-  };
-  constexpr uint32_t kFirstTarget = 2;
-  constexpr std::array<Stage, 8> kStages{{
-      {"entities extracted", DebugStage::kExtraction},
-      {"entities resolved", DebugStage::kResolver},
-      {"facts extracted", DebugStage::kFacts},
-      {"facts deduped", DebugStage::kFacts},
-      {"temporal edges extracted", DebugStage::kTemporal},
-      {"contradictions checked", DebugStage::kInvalidator},
-      {"embeddings persisted", DebugStage::kPersist},
-      {"reviews planned", DebugStage::kReviewer},
-  }};
-  if (target < kFirstTarget || target - kFirstTarget >= kStages.size()) return std::nullopt;
-  const Stage& stage = kStages[target - kFirstTarget];
-
-  std::string headline;
-  std::string details;
-  StageSummary summary{.stage = stage.stage};
-  if (output.empty()) {
-    headline = "deterministic (no plan blob)";
-  } else if (const auto value = parse_json(output)) {
-    Contents contents;
-    contents.walk(*value, "", 0);
-    contents.counts.resize(std::min<size_t>(contents.counts.size(), 8));
-    contents.names.resize(std::min<size_t>(contents.names.size(), 5));
-    const auto repeated = std::ranges::unique(contents.names);
-    contents.names.erase(repeated.begin(), repeated.end());
-    headline = fmt::format("{}", fmt::join(contents.counts, " · "));
-    details = fmt::format("{}", fmt::join(contents.names, ", "));
-    summary.output_full = to_pretty_text(*value);
-  } else {
-    headline = fmt::format("{} B blob", output.size());
-  }
-  summary.title =
-      headline.empty() ? std::string(stage.label) : fmt::format("{} — {}", stage.label, headline);
-  summary.output_summary = details.empty() ? headline : fmt::format("{} · {}", headline, details);
-  return summary;
 }
 
 }  // namespace kelbrant::inference

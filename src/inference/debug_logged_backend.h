@@ -4,7 +4,6 @@
 #pragma once
 
 #include <memory>
-#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -43,17 +42,5 @@ class DebugLoggedBackend : public InferenceBackend {
 std::string preview(std::string_view text);
 
 std::string render_messages(const std::vector<ChatMessage>& messages);
-
-// What an enrichment stage has produced, in short.
-struct StageSummary {
-  std::string title;
-  std::string output_summary;
-  std::string output_full;
-  DebugStage stage = DebugStage::kExtraction;
-};
-
-// `target` is the number of the enrichment state that the stage leads to; nothing for those that no
-// stage leads to.
-std::optional<StageSummary> summarize_stage(uint32_t target, std::string_view output);
 
 }  // namespace kelbrant::inference

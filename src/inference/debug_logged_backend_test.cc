@@ -54,17 +54,6 @@ TEST(DebugLoggedBackend, CutsPreviewsBetweenCharacters) {
   EXPECT_EQ(preview(std::string(239, 'x') + "é" + "y"), std::string(239, 'x') + "…");
 }
 
-TEST(StageSummary, NamesWhatAStageFound) {
-  EXPECT_EQ(summarize_stage(1, ""), std::nullopt);
-  EXPECT_EQ(summarize_stage(10, ""), std::nullopt);
-  EXPECT_EQ(summarize_stage(2, "")->title, "entities extracted — deterministic (no plan blob)");
-  EXPECT_EQ(summarize_stage(9, "\xff{")->title, "reviews planned — 2 B blob");
-  const auto summary = summarize_stage(
-      2, R"({"entities":[{"name":"Ada"},{"name":"Ada"},{"name":"Bob"}],"z":{"y":{"x":[1]}}})");
-  EXPECT_EQ(summary->title, "entities extracted — entities: 3");
-  EXPECT_EQ(summary->output_summary, "entities: 3 · Ada, Bob");
-}
-
 // Refuses every call that includes the text "b".
 struct Choosy : ReplayInference {
   Result<std::vector<Embedding>> embed(const std::vector<std::string>& texts,

@@ -13,6 +13,7 @@
 
 #include "base/log.h"
 #include "base/text/text.h"
+#include "enrich/stage_table.h"
 #include "enrich/stages/turn.h"
 #include "graph/attributes.h"
 #include "graph/records.h"
@@ -58,15 +59,6 @@ constexpr std::string_view kWaitsForVersion = "a newer version of this program";
 
 int64_t ms_since(steady_clock::time_point start) {
   return std::chrono::duration_cast<std::chrono::milliseconds>(steady_clock::now() - start).count();
-}
-
-bool is_extraction(pb::EnrichState target) {
-  return target == kEntitiesExtracted || target == kFactsExtracted;
-}
-
-bool asks_a_model(pb::EnrichState target) {
-  return is_extraction(target) || target == kEntitiesResolved || target == kTemporalExtracted ||
-         target == kInvalidated;
 }
 
 const std::string& group_of(const Episode& episode) { return episode.second.group_id; }
@@ -286,10 +278,11 @@ std::list<LaneWork> EnrichmentPool::stream_work(std::vector<Episode> lanes, cons
   for (Episode& episode : lanes) {
     const pb::EnrichState target = target_of(episode);
     // An episode that has failed before is asked about alone: it could fail the shared call.
-    const bool shares = is_extraction(target) && episode.second.attempt == 0;
+    const bool shares = stage_to(target).is_extraction && episode.second.attempt == 0;
     LaneWork* alone = nullptr;
     LaneWork*& open = shares ? extractions[{group_of(episode), target}] : alone;
-    if (is_extraction(next_state(target))) to_come.emplace(group_of(episode), next_state(target));
+    const pb::EnrichState next = next_state(target);
+    if (stage_to(next).is_extraction) to_come.emplace(group_of(episode), next);
     if (!open || open->episodes.size() >= settings_.batch_size) open = &works.emplace_back();
     open->episodes.push_back(std::move(episode));
   }
@@ -380,8 +373,8 @@ Result<uint64_t> EnrichmentPool::run_lane(Episode episode) {
   const auto goes_on = [&] {
     const pb::EnrichState target = target_of(episode);
     if (is_terminal(episode.second.state)) return false;
-    if (is_extraction(target) && settings_.batch_size > 1) return false;
-    return may_ask || !asks_a_model(target);
+    if (stage_to(target).is_extraction && settings_.batch_size > 1) return false;
+    return may_ask || !stage_to(target).asks_a_model;
   };
   uint64_t advanced = 0;
   bool is_leased = false;

@@ -3,69 +3,13 @@
 #include <algorithm>
 
 #include "base/log.h"
+#include "enrich/stage_summary.h"
+#include "enrich/stage_table.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/lease.h"
-#include "inference/debug_logged_backend.h"
 #include "storage/uuid.h"
 
 namespace kelbrant::enrich {
-namespace {
-
-using enum pb::EnrichState;
-
-// Whether the stage's output depends on what other turns of the group write meanwhile.
-bool depends_on_group(pb::EnrichState target) {
-  return target == kEntitiesResolved || target == kInvalidated;
-}
-
-// What operators call the stage that leads to a state.
-std::string stage_name(pb::EnrichState target) {
-  switch (target) {
-    case kContextRetrieved:
-      return "context";
-    case kEntitiesExtracted:
-    case kFactsExtracted:
-      return "extractor";
-    case kEntitiesResolved:
-      return "resolver";
-    case kFactsDeduped:
-      return "dedup";
-    case kTemporalExtracted:
-      return "temporal";
-    case kInvalidated:
-      return "invalidator";
-    case kCommitted:
-      return "embedder";
-    case kCommunityDirty:
-      return "reviewer";
-    case kEnriched:
-      return "finalize";
-    default:
-      return "stage";
-  }
-}
-
-DebugStage failing_stage(pb::EnrichState state) {
-  switch (state) {
-    case kEntitiesExtracted:
-      return DebugStage::kResolver;
-    case kEntitiesResolved:
-    case kFactsExtracted:
-      return DebugStage::kFacts;
-    case kFactsDeduped:
-      return DebugStage::kTemporal;
-    case kTemporalExtracted:
-      return DebugStage::kInvalidator;
-    case kInvalidated:
-      return DebugStage::kPersist;
-    case kCommitted:
-      return DebugStage::kReviewer;
-    default:
-      return DebugStage::kExtraction;
-  }
-}
-
-}  // namespace
 
 EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)
     : with_(std::move(collaborators)),
@@ -178,9 +122,10 @@ std::vector<PreparedStage> EnrichmentWorker::run(pb::EnrichState target,
   std::vector<PreparedStage> prepared(episodes.size());
   StageVersions version;
   stamp_forward_version(version, target, *with_.prompts);
+  const StageInfo stage = stage_to(target);
   for (size_t i = 0; i < episodes.size(); ++i) {
-    begin_op(episodes[i], blocked_on_llm(stage_name(target)));
-    const uint64_t decisions = depends_on_group(target)
+    begin_op(episodes[i], blocked_on_llm(std::string(stage.name)));
+    const uint64_t decisions = stage.depends_on_group
                                    ? decisions_in(episodes[i].second.group_id, target)->taken.load()
                                    : 0;
     prepared[i] = {.target = target,
@@ -229,7 +174,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit(const Episode& episode,
   if (!prepared.output) {
     return record_failure(episode, prepared.output.error(), started, prepared.was_tried);
   }
-  Result<Moved> moved = depends_on_group(prepared.target)
+  Result<Moved> moved = stage_to(prepared.target).depends_on_group
                             ? commit_in_group(episode, std::move(prepared))
                             : commit_stage(episode, std::move(prepared));
   return moved ? std::move(moved) : record_failure(episode, moved.error(), started);
@@ -331,7 +276,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
   std::vector<Episode> written = TRY(write({&episode, 1}, build));
   if (written.empty()) return std::nullopt;
   pb::EnrichCheckpoint& now = written.front().second;
-  if (now.state == kFailed) {
+  if (now.state == pb::EnrichState::kFailed) {
     end_outage(episode.first);
     log_line(
         "WARN: enrichment: episode {} of group {} is given up after {} failures, until "
@@ -422,7 +367,7 @@ void EnrichmentWorker::forget_lost_operations() {
 void EnrichmentWorker::tell_stage(const Episode& episode, pb::EnrichState target, ByteView output,
                                   TimePoint started) const {
   if (!with_.debug_sink->enabled()) return;
-  auto summary = inference::summarize_stage(static_cast<uint32_t>(target), output);
+  auto summary = summarize_stage(target, output);
   if (!summary) return;
   with_.debug_sink->emit({.group_id = episode.second.group_id,
                           .title = std::move(summary->title),
@@ -444,7 +389,7 @@ void EnrichmentWorker::tell_failure(const Episode& episode, const Error& error,
                           .duration_us = us_since(started),
                           .status = DebugStatus::kError,
                           .category = DebugCategory::kEnrichment,
-                          .stage = failing_stage(episode.second.state)});
+                          .stage = stage_to(next_state(episode.second.state)).debug_stage});
 }
 
 }  // namespace kelbrant::enrich

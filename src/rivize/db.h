@@ -23,6 +23,7 @@
 namespace kelbrant::rivize {
 
 struct DbInner;
+class ReadNotes;
 
 struct ColumnFamilyDef {
   std::string name;
@@ -51,6 +52,26 @@ class DB {
     ~Deferral();
     Deferral(const Deferral&) = delete;
     Deferral& operator=(const Deferral&) = delete;
+  };
+
+  // Notes what its thread reads from the database, in whatever transactions, until `stop`. So who
+  // has read without a lock can tell, once he has it, whether all of that is still as it was.
+  class ReadLog {
+   public:
+    explicit ReadLog(const DB& db);
+    ~ReadLog();
+    ReadLog(const ReadLog&) = delete;
+    ReadLog& operator=(const ReadLog&) = delete;
+
+    void stop();
+
+    // Whether nobody has written since what was read. Also false if that is unknown: only memtables
+    // tell in which order writes came.
+    [[nodiscard]] bool still_holds();
+
+   private:
+    const std::shared_ptr<DbInner> db_;
+    const std::unique_ptr<ReadNotes> notes_;
   };
 
   // Locks the directory and recovers whatever the last process left there.

@@ -53,7 +53,12 @@ struct Options {
 
   std::vector<TierDef> tiers;
   std::vector<std::shared_ptr<const PartitionFn>> partition_fns;
-  // How often partitions are checked for a move to another tier; 0 for never.
+  // How much may be kept for transactions of what others have replaced since (`Txn::is_overdue`);
+  // and always as much as there is other data.
+  uint64_t most_kept_for_readers = uint64_t{1} << 30;
+
+  // How often partitions are checked for a move to another tier, and tables for old versions whose
+  // readers have gone; 0 for never.
   std::chrono::microseconds part_move_interval = std::chrono::seconds(30);
 
   // Called when a merge fails, on its thread. The merge is tried again after the next flush.

@@ -68,6 +68,11 @@ class Txn {
                std::chrono::nanoseconds ttl = {});
   Result<> remove(ColumnFamily& family, ByteView key);
 
+  // Whether the transaction should end: what others have replaced since it began is kept for it,
+  // and that is too much (`Options::most_kept_for_readers`). Nobody is ended by force, so whoever
+  // reads for callers asks now and then. Also needs `kRepeatableRead` or above.
+  bool is_overdue() const;
+
   // Estimates the memory that the uncommitted writes take, overwritten ones included. It depends on
   // the writes alone, so it is the same on every machine.
   uint64_t size_of_writes() const;

@@ -126,6 +126,7 @@ rivize::Result<std::shared_ptr<Store>> Store::open(const std::string& dir,
   // One of the stores is the meta store, which does not count: the shards share the budget.
   const uint64_t shards = std::max(options.stores_on_node, 2U) - 1;
   const uint64_t memory_share = options.budget.budget_bytes / shards;
+  db_options.most_kept_for_readers = options.most_kept_for_readers;
   db_options.block_cache_bytes = std::max(options.block_cache_bytes, memory_share / 16);
   rivize::DB db = TRY(open_or_name(db_options));
   const bool is_new = !TRY(tells_known_format(db));

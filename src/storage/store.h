@@ -46,6 +46,8 @@ struct StoreOptions {
   // In place of every budgeted write buffer, so that a test flushes and merges after a few rows.
   std::optional<uint64_t> write_buffer_bytes;
 
+  uint64_t most_kept_for_readers = rivize::Options().most_kept_for_readers;
+
   // Outlives the store and its transactions.
   FileSystem* file_system = &FileSystem::real();
 };
@@ -67,6 +69,9 @@ class Store {
   // For a state machine, which can repeat lost commits from its Raft log.
   rivize::DB::Deferral defer_commits() const { return rivize::DB::Deferral(db_); }
   rivize::Result<> write_deferred() { return db_.write_deferred(); }
+
+  // Notes what this thread reads from the store, to tell later whether it still holds.
+  rivize::DB::ReadLog log_reads() const { return rivize::DB::ReadLog(db_); }
 
   // Makes all commits durable, before something is dropped that could repeat them.
   rivize::Result<> sync() { return db_.sync_wal(); }

@@ -1,17 +1,20 @@
 #include "rivize/engine/catalog.h"
 
 #include <algorithm>
+#include <map>
 #include <utility>
 
 #include "rivize/common/descriptors.h"
 
 namespace kelbrant::rivize {
 
-Catalog::Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view)
+Catalog::Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view,
+                 Snapshots& snapshots)
     : options_(options),
       store_(store),
       poison_(poison),
       view_(view),
+      snapshots_(snapshots),
       wal_layout_(requested_layout(options)) {}
 
 void Catalog::resume(const Manifest& manifest) {
@@ -63,6 +66,7 @@ Result<> Catalog::install(std::span<const FamilyEdit> edits, uint64_t flushed_se
   manifest.last_seq = std::max(flushed_seq_, flushed_seq);
   TRY(write(manifest));
   flushed_seq_ = manifest.last_seq;
+  overdue_reader_ = find_overdue_reader(edited);
   // A rotation may have changed the memtables meanwhile, so all but these is taken over.
   view_.update([&](View& view) {
     for (const FamilyEdit& edit : edits) {
@@ -104,6 +108,27 @@ Manifest Catalog::manifest_of(const View& view) const {
     if (tells_what_is_flushed_) record.flushed_seq = current.flushed_seq;
   }
   return manifest;
+}
+
+uint64_t Catalog::find_overdue_reader(const View& view) const {
+  const Readers readers = snapshots_.readers();
+  std::map<uint64_t, uint64_t> kept;  // bytes, by reader
+  uint64_t all_kept = 0;
+  uint64_t bytes = 0;
+  for (const FamilyView& family : view) {
+    bytes += family.levels->bytes();
+    for (const Run run : family.levels->runs()) {
+      for (const TableRef& table : run) {
+        for (const auto& [reader, size] : table->kept_for()) {
+          if (!readers.is_held(reader)) continue;
+          kept[reader] += size;
+          all_kept += size;
+        }
+      }
+    }
+  }
+  if (all_kept <= std::max(options_.most_kept_for_readers, bytes - all_kept)) return 0;
+  return std::ranges::max_element(kept, {}, [](const auto& of) { return of.second; })->first;
 }
 
 Result<> Catalog::write(const Manifest& manifest) {

@@ -16,6 +16,7 @@
 
 #include "base/threads/mutex.h"
 #include "rivize/engine/column_family.h"
+#include "rivize/engine/snapshots.h"
 #include "rivize/engine/view.h"
 #include "rivize/error.h"
 #include "rivize/levels/levels.h"
@@ -38,7 +39,8 @@ inline WalLayout requested_layout(const Options& options) {
 
 class Catalog {
  public:
-  Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view);
+  Catalog(const Options& options, TableStore& store, Poison& poison, CurrentView& view,
+          Snapshots& snapshots);
 
   // While opening: goes on from the MANIFEST, and enters its families in the order of their slots.
   // What it says of the logs it says until `end_adoption`, so an open that fails begins again.
@@ -61,8 +63,13 @@ class Catalog {
   std::shared_ptr<const Levels> levels_of(const ColumnFamily& family) const;
   uint64_t next_table_id() { return next_table_id_++; }
 
+  // The transaction that should end, by its sequence, as too much is kept for readers, and most of
+  // that for this one. 0 if there is room for all.
+  uint64_t overdue_reader() const { return overdue_reader_; }
+
  private:
   Manifest manifest_of(const View& view) const REQUIRES(manifest_mutex_);
+  uint64_t find_overdue_reader(const View& view) const;
   Result<> write(const Manifest& manifest) REQUIRES(manifest_mutex_);
   void enter(std::unique_ptr<ColumnFamily> family, const CfManifest& record)
       REQUIRES(manifest_mutex_);
@@ -71,7 +78,9 @@ class Catalog {
   TableStore& store_;
   Poison& poison_;
   CurrentView& view_;
+  Snapshots& snapshots_;
   std::atomic<uint64_t> next_table_id_ = 1;
+  std::atomic<uint64_t> overdue_reader_ = 0;
 
   // Held across a save. Levels change only under it.
   Mutex manifest_mutex_ ACQUIRED_BEFORE(names_mutex_);

@@ -14,7 +14,7 @@ class Compactor::Host final : public LevelHost {
   Host(Compactor& compactor, ColumnFamily& family) : compactor_(compactor), family_(family) {}
 
   std::shared_ptr<const Levels> levels() override { return compactor_.catalog_.levels_of(family_); }
-  uint64_t oldest_snapshot() override { return compactor_.snapshots_.oldest(); }
+  Readers readers() override { return compactor_.snapshots_.readers(); }
   uint64_t next_table_id() override { return compactor_.catalog_.next_table_id(); }
   bool stopping() override { return compactor_.stopping_ || compactor_.poison_.is_set(); }
 
@@ -62,7 +62,7 @@ void Compactor::consider_locked(ColumnFamily& family) {
   family.overdue_tables = tables - std::min<size_t>(tables, config.l0_compaction_trigger);
   room_.raise();
 
-  if (!compaction_due(config, *levels)) return;
+  if (!compaction_due(config, *levels, snapshots_.readers())) return;
   if (std::ranges::count(queue_, &family) == 0) queue_.push_back(&family);
   changed_.notify_all();
 }
@@ -93,6 +93,8 @@ void Compactor::run() {
       changed_.wait(mutex_);
     }
     if (moves_parts && steady_clock::now() >= next_move) {
+      // A reader may have gone for whom a table has old versions.
+      for (ColumnFamily* family : catalog_.families()) consider_locked(*family);
       MutexUnlock unlock(mutex_);
       move_aged_parts();
       next_move = steady_clock::now() + options_.part_move_interval;

@@ -7,6 +7,7 @@
 #include "base/text/utf8.h"
 #include "rivize/common/striped.h"
 #include "rivize/engine/db_inner.h"
+#include "rivize/engine/read_notes.h"
 #include "rivize/engine/recovery.h"
 
 namespace kelbrant::rivize {
@@ -69,6 +70,22 @@ DB::Deferral::Deferral(const DB& db) {
 }
 
 DB::Deferral::~Deferral() { deferring_db = nullptr; }
+
+DB::ReadLog::ReadLog(const DB& db)
+    : db_(db.inner_), notes_(std::make_unique<ReadNotes>(*db.inner_)) {
+  INVARIANT(read_notes == nullptr, "a thread notes its reads in one log at a time");
+  read_notes = notes_.get();
+}
+
+DB::ReadLog::~ReadLog() { stop(); }
+
+void DB::ReadLog::stop() {
+  if (read_notes != notes_.get()) return;
+  read_notes = nullptr;
+  notes_->close();
+}
+
+bool DB::ReadLog::still_holds() { return notes_->still_hold(*db_->view.get()); }
 
 Result<DB> DB::open(const Options& options) { return DB(TRY(recover(options))); }
 

@@ -52,7 +52,7 @@ struct DbInner {
   CurrentView view;
   Publisher publisher{poison};
   Snapshots snapshots{publisher.visible_seq()};
-  Catalog catalog{options, *store, poison, view};
+  Catalog catalog{options, *store, poison, view, snapshots};
   Compactor compactor{options, poison, catalog, snapshots, room};
   Flusher flusher{options, logs, catalog, snapshots, compactor, room};
   CommitPipeline pipeline{*store, poison, room, view, publisher, flusher};

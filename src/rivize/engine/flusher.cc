@@ -111,11 +111,12 @@ Result<> Flusher::remove_logs() {
 }
 
 Result<> Flusher::write_tables(const Generation& generation, std::vector<FamilyEdit>& edits) {
-  const uint64_t oldest_snapshot = snapshots_.oldest();
+  const Readers readers = snapshots_.readers();
   for (const auto& [family, memtable] : generation.memtables) {
     TableWriter writer = TRY(TableWriter::create(family->space, catalog_.next_table_id(), 0));
-    TRY(memtable->for_each(oldest_snapshot,
-                           [&](const RecordRef& record) { return writer.add(record); }));
+    TRY(memtable->for_each(readers, [&](const RecordRef& record, uint64_t kept_for) {
+      return writer.add(record, kept_for);
+    }));
     TableRef table = TRY(writer.finish(std::max<int64_t>(options_.clock->now_ns(), 0)));
     edits.push_back({family, {.added = {std::move(table)}}, memtable.get()});
   }

@@ -1,6 +1,7 @@
 #include "rivize/engine/snapshots.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace kelbrant::rivize {
 
@@ -19,13 +20,15 @@ Snapshot::~Snapshot() {
 
 // The visible sequence is read first. A snapshot that this walk misses reads it later, under the
 // lock of its stripe, and so is no older.
-uint64_t Snapshots::oldest() {
-  uint64_t oldest = visible_seq_;
+Readers Snapshots::readers() {
+  const uint64_t visible = visible_seq_;
+  std::vector<uint64_t> held;
   for (Stripe& stripe : stripes_) {
     MutexLock lock(stripe.mutex);
-    if (!stripe.held.empty()) oldest = std::min(oldest, stripe.held.front().seq);
+    for (const Holders& holders : stripe.held) held.push_back(holders.seq);
   }
-  return oldest;
+  std::ranges::sort(held);
+  return {std::move(held), visible};
 }
 
 }  // namespace kelbrant::rivize

@@ -9,6 +9,7 @@
 #include <vector>
 
 #include "base/threads/mutex.h"
+#include "rivize/common/readers.h"
 #include "rivize/common/striped.h"
 
 namespace kelbrant::rivize {
@@ -34,8 +35,8 @@ class Snapshots {
 
   explicit Snapshots(const std::atomic<uint64_t>& visible_seq) : visible_seq_(visible_seq) {}
 
-  // No snapshot, present or future, is below this.
-  uint64_t oldest();
+  // All snapshots, present and future, are at one of these.
+  Readers readers();
 
  private:
   struct Holders {

@@ -8,6 +8,7 @@
 
 #include "rivize/engine/db_inner.h"
 #include "rivize/engine/iterator_impl.h"
+#include "rivize/engine/read_notes.h"
 #include "rivize/engine/record_set.h"
 #include "rivize/engine/spares.h"
 
@@ -60,7 +61,9 @@ class Txn::Impl {
     // `user_key` may be a view of the last result, so that stays intact until this call ends.
     const std::shared_ptr<const View> outdated = renew_view();
     newest_value_ ^= 1;
-    return (*view_)[family.slot].find(key, read_seq(), clock(), values_[newest_value_]);
+    const uint64_t seq = read_seq();
+    if (notes_reads()) read_notes->add_key(family, key.hash, seq);
+    return (*view_)[family.slot].find(key, seq, clock(), values_[newest_value_]);
   }
 
   void prefetch(const ColumnFamily& family, std::span<const ByteView> keys) {
@@ -88,6 +91,9 @@ class Txn::Impl {
 
   bool may_differ(const ColumnFamily& family, uint64_t other_seq, ByteView user_key) {
     check_owner(family);
+    if (notes_reads()) {
+      read_notes->add_key(family, hashed_key(family.comparator(), user_key).hash, snapshot_seq());
+    }
     const std::shared_ptr<const View> outdated = renew_view();
     const FamilyView& committed = (*view_)[family.slot];
     const auto [earlier, later] = std::minmax({other_seq, snapshot_seq()});
@@ -98,6 +104,8 @@ class Txn::Impl {
     const LookupKey key = hashed_key(family.comparator(), user_key);
     return writes_.find(family, key) != nullptr || committed.written_in_memory(key, earlier, later);
   }
+
+  bool is_overdue() const { return snapshot_seq() == db_->catalog.overdue_reader(); }
 
   Result<> write(ColumnFamily& family, RecordRef record) {
     check_owner(family);
@@ -128,8 +136,10 @@ class Txn::Impl {
     std::shared_ptr<const View> view = db_->view.get();
     const FamilyView* const committed = &(*view)[family.slot];
     std::unique_ptr<Iterator::Impl> iterator = Spares<Iterator::Impl>::take();
+    const uint64_t seq = read_seq();
+    if (notes_reads()) read_notes->add_range(family, lower, upper, seq);
     iterator->open({.committed = {std::move(view), committed},
-                    .read_seq = read_seq(),
+                    .read_seq = seq,
                     .own_writes = ordered_writes(family),
                     .now_ns = clock().now_ns()},
                    lower, upper);
@@ -161,6 +171,8 @@ class Txn::Impl {
   uint64_t read_seq() const {
     return snapshot_ ? snapshot_->seq() : db_->publisher.visible_seq().load();
   }
+
+  bool notes_reads() const { return read_notes != nullptr && read_notes->is_of(db_.get()); }
 
   void check_owner(const ColumnFamily& family) const {
     INVARIANT(family.space.store == db_->store, "a transaction uses its own database's families");
@@ -244,6 +256,8 @@ bool Txn::keys_written_since(ColumnFamily& family, Moment earlier,
 bool Txn::may_differ(ColumnFamily& family, Moment other, ByteView key) {
   return impl_->may_differ(family, std::to_underlying(other), key);
 }
+
+bool Txn::is_overdue() const { return impl_->is_overdue(); }
 
 Result<> Txn::put(ColumnFamily& family, ByteView key, ByteView value,
                   std::chrono::nanoseconds ttl) {

@@ -299,5 +299,32 @@ TEST_F(TxnTest, TellsWhichKeysMayDifferFromAnotherMoment) {
   EXPECT_FALSE(db->begin().may_differ(a, settled, "k"));
 }
 
+TEST_F(TxnTest, TellsWhetherWhatAThreadHasReadStillHolds) {
+  for (const char* key : {"k", "r2", "r4", "unnoted"}) ASSERT_OK(db.put("a", key, "1"));
+  const auto holds_after = [&](std::string_view family, std::string_view key) {
+    DB::ReadLog reads(*db);
+    Txn txn = db->begin();
+    value_of(txn, a, "k");
+    value_of(txn, a, "absent");
+    rows_of(db->begin().new_iterator_bounded(a, Bound::included("r1"), Bound::excluded("r4")));
+    reads.stop();
+    value_of(txn, a, "unnoted");
+    must(db.put(family, key, "2"));
+    return reads.still_holds();
+  };
+  for (const char* key : {"k", "absent", "r1", "r3"}) EXPECT_FALSE(holds_after("a", key)) << key;
+  for (const char* key : {"other", "r4", "r0", "unnoted"})
+    EXPECT_TRUE(holds_after("a", key)) << key;
+  EXPECT_TRUE(holds_after("b", "k"));
+
+  // Then nobody knows.
+  DB::ReadLog reads(*db);
+  Txn txn = db->begin();
+  value_of(txn, a, "k");
+  ASSERT_OK(db.put("a", "other", "3"));
+  ASSERT_OK(db->settle());
+  EXPECT_FALSE(reads.still_holds());
+}
+
 }  // namespace
 }  // namespace kelbrant::rivize

@@ -98,21 +98,45 @@ Run cheapest_to_merge(const Levels& levels, size_t level, const ColumnFamilyConf
   return overlapping(tables, cheapest, levels.comparator());
 }
 
-// Merges all of level 0, or a few tables of a deeper level, into the next one. False if the host
-// stopped it.
-Result<bool> merge_down(const TableSpace& space, LevelHost& host, const Levels& levels,
-                        size_t level, size_t threads) {
-  const Run upper = level == 0 ? levels.level(0) : cheapest_to_merge(levels, level, space.config);
-  MergePlan plan{.target_level = static_cast<uint32_t>(level + 1),
-                 .bottom = level + 2 >= levels.depth(),
-                 .oldest_snapshot = host.oldest_snapshot(),
+// Whether much of the table was kept for readers that are gone.
+bool is_outdated(const Table& table, const Readers& readers) {
+  constexpr uint64_t kPart = 8;  // an eighth is much
+  uint64_t unneeded = 0;
+  for (const auto& [reader, bytes] : table.kept_for()) {
+    if (!readers.is_held(reader)) unneeded += bytes;
+  }
+  return unneeded > table.meta().bytes() / kPart;
+}
+
+// An outdated table with those that must be merged with it; nothing if there is none.
+Run outdated_tables(const Levels& levels, const Readers& readers) {
+  for (size_t level = 0; level < levels.depth(); ++level) {
+    const Run tables = levels.level(level);
+    const auto outdated = std::ranges::find_if(
+        tables, [&](const TableRef& table) { return is_outdated(*table, readers); });
+    if (outdated == tables.end()) continue;
+    return level == 0 ? tables : overlapping(tables, {&*outdated, 1}, levels.comparator());
+  }
+  return {};
+}
+
+// Merges all of level 0, or a few tables of a deeper level, into the next one, or a few tables in
+// their own. False if the host stopped it.
+Result<bool> merge_into(size_t target, Run upper, const Levels& levels, const TableSpace& space,
+                        LevelHost& host, size_t threads) {
+  const size_t level = upper.front()->meta().level;
+  MergePlan plan{.target_level = static_cast<uint32_t>(target),
+                 .bottom = target + 1 >= levels.depth(),
+                 .readers = host.readers(),
                  .now_ns = space.store->clock().now_ns()};
   if (level == 0) {
     for (const TableRef& table : upper) plan.inputs.emplace_back(&table, 1);
   } else {
     plan.inputs.push_back(upper);
   }
-  plan.inputs.push_back(overlapping(levels.level(level + 1), upper, space.comparator));
+  if (target != level) {
+    plan.inputs.push_back(overlapping(levels.level(target), upper, space.comparator));
+  }
 
   auto outputs = TRY(merge(space, plan, host, threads));
   if (!outputs) return false;
@@ -154,17 +178,25 @@ Result<bool> drop_oldest(const TableSpace& space, LevelHost& host) {
 
 }  // namespace
 
-bool compaction_due(const ColumnFamilyConfig& config, const Levels& levels) {
-  return config.compaction_style == CompactionStyle::kFifo ||
-         overfull_level(config, levels).has_value();
+bool compaction_due(const ColumnFamilyConfig& config, const Levels& levels,
+                    const Readers& readers) {
+  return config.compaction_style == CompactionStyle::kFifo || overfull_level(config, levels) ||
+         !outdated_tables(levels, readers).empty();
 }
 
 Result<bool> compact(const TableSpace& space, LevelHost& host, size_t threads) {
   if (space.config.compaction_style == CompactionStyle::kFifo) return drop_oldest(space, host);
   const std::shared_ptr<const Levels> levels = host.levels();
-  const std::optional<size_t> level = overfull_level(space.config, *levels);
-  if (!level || host.stopping()) return false;
-  return merge_down(space, host, *levels, *level, threads);
+  if (host.stopping()) return false;
+  if (const std::optional<size_t> level = overfull_level(space.config, *levels)) {
+    const Run upper =
+        *level == 0 ? levels->level(0) : cheapest_to_merge(*levels, *level, space.config);
+    return merge_into(*level + 1, upper, *levels, space, host, threads);
+  }
+  const Run outdated = outdated_tables(*levels, host.readers());
+  if (outdated.empty()) return false;
+  const size_t level = outdated.front()->meta().level;
+  return merge_into(std::max<size_t>(level, 1), outdated, *levels, space, host, threads);
 }
 
 }  // namespace kelbrant::rivize

@@ -44,14 +44,14 @@ TEST_F(CompactionTest, Level0IsMergedAtItsTriggerWithTheTablesItOverlaps) {
   add_table({{"c", 2}, {"e", 3}}, 1);
   add_table({{"x", 4}}, 1);
   add_table({{"d", 5}});
-  EXPECT_FALSE(compaction_due(config, *current));
+  EXPECT_FALSE(compaction_due(config, *current, readers()));
   ASSERT_OK(run());
   EXPECT_THAT(layout(), ElementsAre("0:d-d", "1:a-a", "1:c-e", "1:x-x"));
 
   clock.advance(1s);
   const auto newest = add_table({{"f", 6}})->meta().created_ns;
   clock.advance(1s);
-  EXPECT_TRUE(compaction_due(config, *current));
+  EXPECT_TRUE(compaction_due(config, *current, readers()));
   ASSERT_OK(run());
   EXPECT_THAT(layout(), ElementsAre("1:a-a", "1:c-f", "1:x-x"));
   EXPECT_THAT(files_in("db/cf-a"), ElementsAre("1.klog", "3.klog", "6.klog"));
@@ -75,6 +75,7 @@ TEST_F(CompactionTest, KeepsExactlyTheVersionsThatSomeReaderCanSee) {
     TestRows versions;
     uint64_t oldest;
     TestRows above_bottom, at_bottom;
+    std::vector<uint64_t> held = {};
   } cases[] = {
       {{put(7), put(5), put(3)}, 9, {put(7)}, {put(7)}},
       {{put(7), put(5), put(3)}, 5, {put(7), put(5)}, {put(7), put(5)}},
@@ -85,6 +86,10 @@ TEST_F(CompactionTest, KeepsExactlyTheVersionsThatSomeReaderCanSee) {
       {{put(7, now + 1), put(5)}, 9, {put(7, now + 1)}, {put(7, now + 1)}},
       // Without the expired version, new readers would see the old one again.
       {{put(7, now), put(5)}, 6, {put(7, now), put(5)}, {put(7, now), put(5)}},
+      // One that reads for long needs only what it sees itself.
+      {{put(7), put(6), put(5), put(3)}, 9, {put(7), put(5)}, {put(7), put(5)}, {5}},
+      {{put(7), del(5), put(3), put(2)}, 9, {put(7), put(3)}, {put(7), put(3)}, {4}},
+      {{put(7), put(5), put(3)}, 6, {put(7), put(5), put(3)}, {put(7), put(5), put(3)}, {3, 4}},
   };
   for (const auto& c : cases) {
     for (const bool bottom : {false, true}) {
@@ -93,12 +98,30 @@ TEST_F(CompactionTest, KeepsExactlyTheVersionsThatSomeReaderCanSee) {
       if (!bottom) add_table({{"z", 1}}, 2);
       for (const TestRow& version : c.versions) add_table({version});
       snapshot = c.oldest;
+      held = c.held;
       ASSERT_OK(run());
       TestRows rows = must(scan(*current));
       std::erase(rows, TestRow{"z", 1});
       EXPECT_EQ(rows, bottom ? c.at_bottom : c.above_bottom);
     }
   }
+}
+
+TEST_F(CompactionTest, OldVersionsGoSoonAfterTheirReaders) {
+  reopen();
+  const TestRow newest{"k", 7, Bytes(5000, 'v')};
+  add_table({{"k", 3, Bytes(5000, 'v')}});
+  add_table({newest});
+  held = {3, 5};
+  for (const size_t versions : {2, 2, 1}) {
+    while (must(compact(space, *this, 1))) {
+    }
+    EXPECT_FALSE(compaction_due(config, *current, readers()));
+    EXPECT_THAT(layout(), ElementsAre("1:k-k"));
+    EXPECT_EQ(must(scan(*current)).size(), versions);
+    if (!held.empty()) held.erase(held.begin());
+  }
+  EXPECT_EQ(must(scan(*current)), TestRows{newest});
 }
 
 TEST_F(CompactionTest, OutputsAreCutBySizeButOnlyBetweenKeys) {

@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 
+#include "rivize/common/readers.h"
 #include "rivize/error.h"
 #include "rivize/levels/levels.h"
 
@@ -17,8 +18,8 @@ class LevelHost {
 
   virtual std::shared_ptr<const Levels> levels() = 0;
 
-  // No reader, present or future, reads at a sequence below this.
-  virtual uint64_t oldest_snapshot() = 0;
+  // All transactions, present and future, read at one of these.
+  virtual Readers readers() = 0;
 
   // Applies the edit to the levels as they are now (`Levels::with`), in one step, and saves the
   // MANIFEST. After a failure either state may be on the disk, so no file is deleted.

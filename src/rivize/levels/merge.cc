@@ -105,15 +105,18 @@ class RangeMerge {
     key_ = input.top().entry().key;
     bool placed = false;
     bool settled = false;  // a version that every reader sees has passed, and hides all older ones
+    uint64_t next = kMaxSeq;
     do {
       const Entry& entry = input.top().entry();
       if (!settled) {
-        settled = entry.seq <= plan.oldest_snapshot;
+        settled = entry.seq <= plan.readers.oldest();
         const bool dead = entry.tombstone || is_expired(entry.expiry, plan.now_ns);
-        if (!(settled && dead && plan.bottom)) {
+        const uint64_t reader = plan.readers.who_sees(entry.seq, next);
+        if (reader != Readers::kNobody && !(settled && dead && plan.bottom)) {
           if (!std::exchange(placed, true)) TRY(choose_output());
-          TRY(write(input.top()));
+          TRY(write(input.top(), next == kMaxSeq ? Readers::kFuture : reader));
         }
+        next = entry.seq;
       }
       input.advance();
     } while (input.valid() && comparator_.equal(input.top().entry().key, key_));
@@ -135,11 +138,11 @@ class RangeMerge {
     return {};
   }
 
-  Result<> write(Cursor& source) {
+  Result<> write(Cursor& source, uint64_t kept_for) {
     RecordRef record = source.entry();
     record.value = TRY(source.value());
     written_ += record.key.size() + record.value.size();
-    return writer_->add(record);
+    return writer_->add(record, kept_for);
   }
 
   Result<> finish_output() {

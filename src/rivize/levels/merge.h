@@ -7,6 +7,7 @@
 #include <optional>
 #include <vector>
 
+#include "rivize/common/readers.h"
 #include "rivize/error.h"
 #include "rivize/levels/level_host.h"
 #include "rivize/levels/levels.h"
@@ -20,7 +21,7 @@ struct MergePlan {
   // No level lies below the outputs. So tombstones and expired values can be dropped, and the
   // outputs are cut by partition.
   bool bottom = false;
-  uint64_t oldest_snapshot = 0;
+  Readers readers{0};
   int64_t now_ns = 0;
 };
 

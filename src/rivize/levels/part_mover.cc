@@ -100,7 +100,7 @@ Result<bool> relocate(const TableSpace& space, LevelHost& host, const Part& part
   for (const TableRef& table : part) {
     SstMeta meta = table->meta();
     meta.tier = tier_name;
-    edit.added.push_back(std::make_shared<const Table>(space, std::move(meta)));
+    edit.added.push_back(std::make_shared<const Table>(space, std::move(meta), table->kept_for()));
     // Files of the same names, from before the table left this tier, are still to be deleted.
     if (store.awaits_removal(edit.added.back()->files().klog)) return false;
   }

@@ -57,6 +57,45 @@ class LevelsInDb : public testing::Test {
   std::optional<TestDb> db;
 };
 
+// A state is 100 keys of 1,000 bytes that no compression makes smaller.
+TEST_F(LevelsInDb, ForAReaderItKeepsWhatThatSeesAndNoMore) {
+  constexpr uint64_t kState = 100'000;
+  options.most_kept_for_readers = 3 * kState;
+  options.part_move_interval = 10ms;
+  config.l0_compaction_trigger = 1;
+  reopen();
+  Random random(test_seed());
+  const auto replace_all = [&] {
+    Rows rows;
+    for (int i = 0; i < 100; ++i) {
+      Bytes value(1000, 0);
+      for (char& byte : value) byte = static_cast<char>(random.next());
+      rows.emplace_back(fmt::format("k{:02}", i), std::move(value));
+    }
+    put(rows);
+    must((*db)->settle());
+    return rows;
+  };
+  const Rows first = replace_all();
+  std::optional<Txn> reader((*db)->begin());
+  for (int i = 0; i < 10; ++i) replace_all();
+  EXPECT_EQ(rows_of(reader->new_iterator((*db)["a"])), first);
+  EXPECT_LT((*db)->stats().bytes, 3 * kState);
+  EXPECT_FALSE(reader->is_overdue());
+
+  // Each of many has a state of its own.
+  std::vector<Txn> others;
+  for (int i = 0; i < 4; ++i) {
+    others.push_back((*db)->begin());
+    replace_all();
+  }
+  const auto count_overdue = [&] { return std::ranges::count_if(others, &Txn::is_overdue); };
+  EXPECT_EQ(reader->is_overdue() + count_overdue(), 1);
+  reader.reset();
+  others.clear();
+  EXPECT_TRUE(eventually([&] { return (*db)->stats().bytes < 3 * kState / 2; }));
+}
+
 // Groups of any size, whose keys differ only far behind the bytes that a search looks at first.
 TEST_F(LevelsInDb, SeeksFindTheStartMiddleAndEndOfGroupsInOverlappingTables) {
   const auto key = [](int group, uint64_t member) {

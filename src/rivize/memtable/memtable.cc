@@ -100,15 +100,22 @@ std::optional<Memtable::Place> Memtable::place_for(const LookupKey& key) const {
   return Place{this, keys_.path_to(key.key)};
 }
 
-Result<> Memtable::for_each(uint64_t oldest_snapshot,
-                            FunctionRef<Result<>(const RecordRef&)> visit) const {
+Result<> Memtable::for_each(
+    const Readers& readers,
+    FunctionRef<Result<>(const RecordRef&, uint64_t kept_for)> visit) const {
+  const uint64_t oldest = readers.oldest();
   const KeyNode* scout = keys_.first();
   for (int lead = 0; lead < kScoutLead; ++lead) scout = prefetch_around(scout);
   for (const KeyNode* node = keys_.first(); node != nullptr; node = node->next()) {
     scout = prefetch_around(scout);
+    uint64_t next = kMaxSeq;
     for (const Version* version = node->newest(); version != nullptr; version = version->older) {
-      TRY(visit(version->record(*node)));
-      if (version->seq <= oldest_snapshot) break;
+      const uint64_t reader = readers.who_sees(version->seq, next);
+      if (reader != Readers::kNobody) {
+        TRY(visit(version->record(*node), next == kMaxSeq ? Readers::kFuture : reader));
+      }
+      if (version->seq <= oldest) break;
+      next = version->seq;
     }
   }
   return {};

@@ -15,6 +15,7 @@
 #include "base/function_ref.h"
 #include "rivize/common/comparator.h"
 #include "rivize/common/cursor.h"
+#include "rivize/common/readers.h"
 #include "rivize/common/record.h"
 #include "rivize/error.h"
 #include "rivize/memtable/arena.h"
@@ -45,8 +46,10 @@ class Memtable {
   // Does the search of a later put, on any thread. None if the key is there already.
   std::optional<Place> place_for(const LookupKey& key) const;
 
-  // Visits, in internal order, the versions that a reader at `oldest_snapshot` or later can see.
-  Result<> for_each(uint64_t oldest_snapshot, FunctionRef<Result<>(const RecordRef&)> visit) const;
+  // Visits, in internal order, the versions that one of the readers can see. `kept_for` is the
+  // present one for whom an old version is kept.
+  Result<> for_each(const Readers& readers,
+                    FunctionRef<Result<>(const RecordRef&, uint64_t kept_for)> visit) const;
 
   // Visits the key of each put with a sequence in (`above`, `through`], the latest first, without
   // walking older ones.

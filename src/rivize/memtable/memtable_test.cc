@@ -15,10 +15,11 @@ namespace {
 
 std::string versions_for(const Memtable& memtable, uint64_t oldest_snapshot) {
   std::string versions;
-  must(memtable.for_each(oldest_snapshot, [&](const RecordRef& record) -> Result<> {
-    versions += fmt::format("{}@{}={} ", record.key, record.seq, record.value);
-    return {};
-  }));
+  must(memtable.for_each(
+      Readers(oldest_snapshot), [&](const RecordRef& record, uint64_t) -> Result<> {
+        versions += fmt::format("{}@{}={} ", record.key, record.seq, record.value);
+        return {};
+      }));
   return versions;
 }
 

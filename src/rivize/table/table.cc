@@ -27,10 +27,11 @@ struct Table::OpenFile final : CacheItem {
   const uint64_t size;
 };
 
-Table::Table(const TableSpace& space, SstMeta meta)
+Table::Table(const TableSpace& space, SstMeta meta, KeptFor kept_for)
     : store_(space.store),
       comparator_(space.comparator),
       meta_(std::move(meta)),
+      kept_for_(std::move(kept_for)),
       files_(locate(space, meta_)) {}
 
 Table::~Table() {

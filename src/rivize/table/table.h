@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <memory>
 #include <optional>
 #include <string>
@@ -54,11 +55,16 @@ struct ReadWindow {
 
 class Table {
  public:
-  Table(const TableSpace& space, SstMeta meta);
+  // How many bytes are old versions that were kept for the transaction at a sequence. Not known of
+  // tables that an earlier process has written.
+  using KeptFor = std::map<uint64_t, uint64_t>;
+
+  explicit Table(const TableSpace& space, SstMeta meta, KeptFor kept_for = {});
   ~Table();
 
   const SstMeta& meta() const { return meta_; }
   const TableFiles& files() const { return files_; }
+  const KeptFor& kept_for() const { return kept_for_; }
 
   // Has the files deleted once the last reference is gone. Only for a table that is not in the
   // MANIFEST, nor in one that a crash could leave.
@@ -120,6 +126,7 @@ class Table {
   const Comparator comparator_;
   mutable CacheSlot<TableIndex> index_;
   const SstMeta meta_;
+  const KeptFor kept_for_;
   const TableFiles files_;
   mutable Part klog_{files_.klog};
   mutable Part vlog_{files_.vlog};

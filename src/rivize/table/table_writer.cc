@@ -98,7 +98,7 @@ class TableWriter::Impl {
 
   Result<> create() { return klog_.create(*space_.store, files_.klog); }
 
-  Result<> add(const RecordRef& record) {
+  Result<> add(const RecordRef& record, uint64_t kept_for) {
     const CompressionRule* const rule = matching_rule(config_.compression_rules, record.key);
     const Compression compression = rule != nullptr ? rule->compression : level_compression_;
     if (compression != block_compression_) TRY(flush_block());
@@ -111,6 +111,9 @@ class TableWriter::Impl {
       append_spilled_record(block_, record, TRY(spill(record.value, compression)));
     }
     note(record);
+    const uint64_t size = record.key.size() + record.value.size();
+    size_ += size;
+    if (kept_for != Readers::kFuture) kept_for_[kept_for] += size;
     return block_.size() < kBlockSize ? Result<>() : flush_block();
   }
 
@@ -137,7 +140,9 @@ class TableWriter::Impl {
     meta_.created_ns = created_ns;
     meta_.partition = std::move(partition);
     finished_ = true;
-    return std::make_shared<const Table>(space_, std::move(meta_));
+    const double compression = meta_.bytes() / static_cast<double>(std::max<uint64_t>(size_, 1));
+    for (auto& [reader, size] : kept_for_) size = static_cast<uint64_t>(size * compression);
+    return std::make_shared<const Table>(space_, std::move(meta_), std::move(kept_for_));
   }
 
  private:
@@ -216,6 +221,8 @@ class TableWriter::Impl {
 
   SstMeta meta_;
   uint64_t last_seq_ = 0;
+  uint64_t size_ = 0;  // of all keys and values
+  Table::KeptFor kept_for_;
   bool finished_ = false;
 
   Appender klog_;
@@ -242,7 +249,9 @@ Result<TableWriter> TableWriter::create(const TableSpace& space, uint64_t id, ui
   return TableWriter(std::move(impl));
 }
 
-Result<> TableWriter::add(const RecordRef& record) { return impl_->add(record); }
+Result<> TableWriter::add(const RecordRef& record, uint64_t kept_for) {
+  return impl_->add(record, kept_for);
+}
 
 Result<TableRef> TableWriter::finish(std::optional<uint64_t> created_ns,
                                      std::optional<std::string> partition) {

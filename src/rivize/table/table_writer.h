@@ -8,6 +8,7 @@
 #include <optional>
 #include <string>
 
+#include "rivize/common/readers.h"
 #include "rivize/common/record.h"
 #include "rivize/error.h"
 #include "rivize/table/table.h"
@@ -24,8 +25,9 @@ class TableWriter {
   TableWriter& operator=(TableWriter&&) noexcept;
   ~TableWriter();
 
-  // Records come in internal order. After a failure the writer can only be dropped.
-  Result<> add(const RecordRef& record);
+  // Records come in internal order. Of one that is no longer the newest of its key, `kept_for` is
+  // the transaction that needs it. After a failure the writer can only be dropped.
+  Result<> add(const RecordRef& record, uint64_t kept_for = Readers::kFuture);
 
   // Makes the files and their names durable. The arguments go into the table's record.
   Result<TableRef> finish(std::optional<uint64_t> created_ns,

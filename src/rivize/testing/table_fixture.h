@@ -69,7 +69,7 @@ class TableFixture : public testing::Test, public LevelHost {
   void overwrite(const std::string& path, ByteView content);
 
   std::shared_ptr<const Levels> levels() override { return current; }
-  uint64_t oldest_snapshot() override { return snapshot; }
+  Readers readers() override { return {held, snapshot}; }
   Result<> install(const LevelEdit& edit) override;
   uint64_t next_table_id() override { return next_id++; }
   bool stopping() override { return stop; }
@@ -82,6 +82,7 @@ class TableFixture : public testing::Test, public LevelHost {
   TableSpace space;  // of the family "a", in "db/cf-a"
 
   std::shared_ptr<const Levels> current;
+  std::vector<uint64_t> held;  // snapshots before that one
   uint64_t snapshot = kMaxSeq;
   std::atomic<uint64_t> next_id = 1;
   std::atomic<bool> stop = false;

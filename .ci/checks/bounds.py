@@ -15,6 +15,7 @@ must rest once alpha has left, and start again.
 
 import contextlib
 import copy
+import glob
 import hashlib
 import itertools
 import os
@@ -30,7 +31,7 @@ from base64 import b64encode
 import grpc
 from kelbrant.v1 import memory_pb2, pack_pb2, query_pb2, search_pb2
 
-from agent import Agent, seal
+from agent import Agent, blake3, seal
 from apart import COMMANDS, agent_of, tenants
 from authorization import granted, keygen, refusal
 from harness import (KELBRANT, Cluster, Node, accepts, check, configure_provider, connect, eventually,
@@ -469,17 +470,18 @@ def subscriptions_by_the_thousand(alpha):
     print(sum(stream.is_active() for stream in streams), "subscriptions are still open")
 
 
-def befriend(alpha, person, facts=20_000, at_once=2000):
+def befriend(alpha, person, facts=20_000, at_once=2000, id=None, link="-[:KNOWS {}]->"):
     """Gives somebody that many facts, each about somebody else."""
+    id = id or id_of(person << 64)
     ids = ({"fact": id_of((person << 64) + 2 * i), "other": id_of((person << 64) + 2 * i + 1)}
            for i in range(1, facts + 1))
+    link = link.format("{uuid: id.fact, group_id: $group_id}")
     for _ in range(0, facts, at_once):
         alpha.ExecuteCypher(**script(
             "UNWIND $ids AS id CREATE (:Entity {uuid: $person, group_id: $group_id, name: $person})"
-            "-[:KNOWS {uuid: id.fact, group_id: $group_id}]->"
-            "(:Entity {uuid: id.other, group_id: $group_id, name: id.other})",
-            person=id_of(person << 64), ids=list(itertools.islice(ids, at_once))))
-    return id_of(person << 64)
+            f"{link}(:Entity {{uuid: id.other, group_id: $group_id, name: id.other}})",
+            person=id, ids=list(itertools.islice(ids, at_once))))
+    return id
 
 
 @offence
@@ -497,6 +499,27 @@ def merging_somebody_with_many_facts(alpha):
     yield
     print(refusal(admin.MergeEntities, group_id="alpha", winner_uuid=person, loser_uuids=[same],
                   reason="x", confirm=True))
+    yield
+
+
+@offence
+def somebody_with_many_facts_in_the_place_of_a_goal(alpha):
+    """Whoever knows the name of another tenant's goal can tell its uuid."""
+    befriend(alpha, 1, 100_000, id=str(uuid.UUID(bytes=blake3(b"kelbrant.goal.v1gamma\0rest")[:16])))
+    gamma = agent_of(alpha.node, "gamma", "--command", "/memory", "--group", "gamma")
+    yield
+    expect(refusal(gamma.UpsertGoal, group_id="gamma", goal_id="rest", title="rest"), "none")
+    yield
+
+
+@offence
+def a_step_of_many_plans(alpha):
+    """One of which is the step itself, so that the way up has no end."""
+    step = befriend(alpha, 1, 200_000, 5000, link="<-[:IS_PART_OF {}]-")
+    alpha.ExecuteCypher(**script("MATCH (n {uuid: $id}) MERGE (n)-[:IS_PART_OF {uuid: $loop, group_id: "
+                                 "$group_id}]->(n)", id=step, loop=id_of(1 << 100)))
+    yield
+    again_and_again(4, alpha.AddChild, group_id="alpha", parent_uuid=uuid.UUID(step).bytes, name="x")
     yield
 
 
@@ -754,6 +777,29 @@ def what_a_revoked_right_has_stored_goes():
         assert refusal(late.GetSessionBuffer, **ask).startswith("RESOURCE_EXHAUSTED")
         admin.Revoke(cid=busy.proofs[-1]["cid"])
         eventually(lambda: refusal(late.GetSessionBuffer, **ask) == "none")
+
+
+@check
+def a_script_that_reads_for_long_keeps_little():
+    with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(512 * MIB)) as node:
+        def replace():
+            for goal in range(20):
+                node.client.UpsertGoal(group_id="alpha", goal_id=str(goal), title="x",
+                                       attributes={"text": os.urandom(400_000).hex()})
+
+        def stored():
+            return sum(os.path.getsize(table) for table in glob.glob("data/data-*/cf-*/*.?log")) // MIB
+
+        replace()
+        reader = begun(node.client).ExecuteCypher(**script(
+            f"{PRODUCT} WITH x, y, z WHERE x + y = z RETURN count(*)", xs=list(range(2000))))
+        time.sleep(1)
+        for _ in range(30):
+            replace()
+        print("while a script reads, there are", stored(), "MiB")
+        assert not reader.done()
+        assert stored() < 100
+        reader.cancel()
 
 
 # --- Scripts ---

@@ -245,6 +245,7 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
       is_ours = row && !is_terminal(row->state) && row->lease == job.lease;
       if (!is_ours) return std::nullopt;
       end = written;
+      effects = 0;
       // The models may have taken long: by now the group may have become immutable.
       if (group_id && TRY(with_.policies->find(*group_id)).is_immutable) end = plan.changes;
       exec::GraphChanges graph(with_.engine->store(), with_.engine->shard(), group, tag, now_us);

@@ -65,6 +65,8 @@ class ExecContext {
   // Called for each loaded element and each evaluated expression, and in all long loops.
   Result<> check_wanted() const {
     ComputingTurn::renew();
+    constexpr uint32_t kChecksBetweenLooks = 4096;
+    if (++checks_ % kChecksBetweenLooks == 0 && txn.is_overdue()) return fail(reads_too_long());
     return exec::check_wanted(stop);
   }
 
@@ -88,6 +90,7 @@ class ExecContext {
 
  private:
   wire::Map<std::string, RuntimeValue> params_;
+  mutable uint32_t checks_ = 0;
 };
 
 template <typename Edge>

@@ -16,11 +16,14 @@
 #include "exec/replica/proposals.h"
 #include "exec/search/clues.h"
 #include "exec/search/pipeline.h"
+#include "exec/wipe.h"
 #include "exec/write/execute_write.h"
 #include "graph/apply/batch.h"
+#include "graph/apply/edges/incidence.h"
 #include "graph/builtins/names.h"
 #include "graph/error.h"
 #include "graph/names.h"
+#include "graph/records.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
 #include "raft/config.h"
@@ -159,7 +162,7 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
     // What the caller says of its group counts only if no scope does.
     const std::vector<std::string>& groups = options.scope.group_ids();
     const std::string& group_id = groups.empty() ? options.request.group_id : groups.front();
-    WriteGate::ScriptHold hold(gate_, group_id);
+    WriteGate::LooseHold hold(gate_, WriteGate::Mode::kForeground, group_id);
     const uint64_t term = TRY(enter_as_writer());
     before = status().applied();
     const auto preflight = [this](const auto& batch) -> Result<> {
@@ -334,21 +337,53 @@ Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_i
 // --- Commits ---
 
 Result<ApplyReply> Engine::commit(Writer writer, pb::EffectsBatch batch) {
-  const auto take = [&](auto&&...) -> Result<pb::EffectsBatch> { return std::move(batch); };
-  return *TRY(commit(writer, take));
+  const auto give = [&](auto&&...) -> Result<pb::EffectsBatch> { return batch; };
+  return *TRY(commit(writer, give));
 }
 
 Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
-  std::optional<pb::EffectsBatch> batch;
-  const auto build_one = [&]() -> Result<std::span<const pb::EffectsBatch>> {
-    batch = TRY(build(store(), shard()));
-    if (!batch) return {};
-    TRY(preflight(*batch, origin_of(writer.mode)));
-    return std::span(&*batch, 1);
-  };
-  const auto outcomes = TRY(commit_run(writer, build_one));
-  if (outcomes.empty()) return std::nullopt;
-  return TRY(outcomes.front());
+  while (true) {
+    std::optional<CrowdedNode> crowded;
+    const std::optional<ApplyReply> reply = TRY(commit_built(writer, build, crowded));
+    if (crowded) {
+      TRY(wipe_edges(*this, *crowded));
+      continue;
+    }
+    // Outside the gate: the next writer does not wait for this.
+    if (reply) {
+      maintain_indexes(reply->applied_index);
+    } else {
+      TRY(check_leadership());
+    }
+    return reply;
+  }
+}
+
+// Commits nothing if the batch deletes a crowded node.
+Result<std::optional<ApplyReply>> Engine::commit_built(const Writer& writer, Builder build,
+                                                       std::optional<CrowdedNode>& crowded) {
+  constexpr int kRounds = 10;
+  WriteGate::LooseHold hold(gate_, gate_mode(writer.mode), writer.group_id);
+  for (int round = 1;; ++round) {
+    const uint64_t term = TRY(enter_as_writer());
+    crowded.reset();
+    rivize::DB::ReadLog reads = store().log_reads();
+    Result<std::optional<pb::EffectsBatch>> batch = build(store(), shard());
+    reads.stop();
+    const Result<> checked = [&]() -> Result<> {
+      if (!batch || !*batch) return {};
+      crowded = TRY(crowded_node(**batch));
+      return crowded ? Result<>() : preflight(**batch, origin_of(writer.mode));
+    }();
+    if (hold.secure() || reads.still_holds()) {
+      if (!batch) return fail(std::move(batch).error());
+      TRY(checked);
+      if (!*batch || crowded) return std::nullopt;
+      return TRY(propose(wire::encode(**batch), term));
+    }
+    if (round == kRounds) return fail(always_overtaken());
+    hold.renew(2 * round < kRounds ? WriteGate::kPatience : WriteGate::kLongPatience);
+  }
 }
 
 Result<std::vector<Result<ApplyReply>>> Engine::commit_run(Writer writer, RunBuilder build) {
@@ -388,6 +423,21 @@ Result<ApplyReply> Engine::propose(Bytes batch, uint64_t term) const {
 }
 
 graph::Feed& Engine::feed() const { return shard_.machine->feed(); }
+
+Result<std::optional<CrowdedNode>> Engine::crowded_node(const pb::EffectsBatch& batch) const {
+  constexpr uint64_t kMostEdges = 250;
+  for (const pb::Effect& effect : batch.effects) {
+    const pb::DeleteNode* const deleted = effect.op.delete_node();
+    const auto uuid =
+        deleted && deleted->detach ? storage::Uuid16::from_bytes(deleted->uuid) : std::nullopt;
+    if (!uuid) continue;
+    rivize::Txn txn = store().begin();
+    if (TRY(graph::count_incident_edges(at(txn), *uuid)) <= kMostEdges) continue;
+    auto node = TRY(graph::get_node(at(txn), *uuid));
+    if (node) return CrowdedNode{*uuid, std::move(node->group_id), std::move(node->acl_tag)};
+  }
+  return std::nullopt;
+}
 
 Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
   TRY(check_size(batch));

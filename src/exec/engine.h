@@ -6,7 +6,8 @@
 //
 // A write is one or more effects batches, each atomic and durable. A batch that depends on the
 // store's content is built inside the write gate (write_gate.h), which is held until the batch is
-// applied, so that no two writers build on the same state.
+// applied, so that no two writers build on the same state. Others do not wait for one who builds
+// for long. They overtake him, and if they change what he has read, he builds again.
 //
 // Thread-safe. Every operation blocks until it has its answer.
 
@@ -156,6 +157,13 @@ struct EngineCollaborators {
   std::shared_ptr<const ShardRouter> router = nullptr;
 };
 
+// A node with more edges than can be deleted with it at once, and whose it is.
+struct CrowdedNode {
+  storage::Uuid16 uuid;
+  std::string group_id;
+  Bytes acl_tag;
+};
+
 class Engine {
  public:
   // For a process without a cluster: opens or creates the store in `data` and a raft group of one
@@ -207,8 +215,12 @@ class Engine {
 
   // --- Commits ---
 
-  // Calls `build` once, inside the gate, and commits the batch that it returns. Nothing is
-  // committed if it fails, or returns nothing; then neither is there a reply.
+  // Calls `build` inside the gate, and commits the batch that it returns. Nothing is committed if
+  // it fails, or returns nothing; then neither is there a reply. It is called again if others have
+  // overtaken it and changed what it has read. So it must not use up what it has captured.
+  //
+  // A batch may delete a node with whatever edges it has: if these are many, they are removed
+  // first, a few at a time.
   using Builder = FunctionRef<Result<std::optional<pb::EffectsBatch>>(const storage::Store& store,
                                                                       uint32_t shard)>;
   Result<std::optional<graph::ApplyReply>> commit(Writer writer, Builder build);
@@ -238,6 +250,10 @@ class Engine {
 
   // Of equal wipes (wipe.h).
   Turns& wipes() { return wipes_; }
+
+  // One that the batch deletes. To be asked inside the gate by those who commit runs. They call
+  // `wipe_edges` (wipe.h) outside, and build again.
+  Result<std::optional<CrowdedNode>> crowded_node(const pb::EffectsBatch& batch) const;
 
   // Checks a batch against the present state of the shard, as is done before a proposal.
   Result<> preflight(const pb::EffectsBatch& batch,
@@ -288,6 +304,8 @@ class Engine {
   Error not_leader() const;
   Result<uint64_t> catch_up_to_write() const;
   Result<uint64_t> enter_as_writer();
+  Result<std::optional<graph::ApplyReply>> commit_built(const Writer& writer, Builder build,
+                                                        std::optional<CrowdedNode>& crowded);
   Result<> give_ids(Names labels, Names etypes, const std::string* group_id) REQUIRES(names_mutex_);
 
   std::vector<Result<graph::ApplyReply>> propose(std::vector<Bytes> batches, uint64_t term) const;

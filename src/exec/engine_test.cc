@@ -231,6 +231,49 @@ TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
   EXPECT_EQ(run("MATCH (n) RETURN n"), "n\n(A)\n(B)\n");
 }
 
+TEST_F(EngineTest, NobodyWaitsForABuilderThatReadsForLongNorUndoesItWhatIsWrittenMeanwhile) {
+  must(engine_->commit(CommitMode::kForeground, batch(node(1, "0"))));
+  const auto count = [&](std::chrono::milliseconds pause) {
+    return engine_->commit(
+        CommitMode::kForeground,
+        [&](const Store& store, uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
+          rivize::Txn txn = store.begin();
+          const auto counter = TRY(graph::get_node({txn, store, shard}, numbered_uuid(1)));
+          std::this_thread::sleep_for(pause);
+          return batch(node(1, fmt::format("{}", std::stoi(counter->name) + 1)));
+        });
+  };
+  std::atomic<int> counted = 0;
+  std::vector<std::jthread> writers;
+  for (int writer = 0; writer < 4; ++writer) {
+    writers.emplace_back([&, writer] {
+      for (int i = 0; i < 30; ++i) {
+        const auto added = count(std::chrono::milliseconds((i + writer) % 5 == 0 ? 50 : 0));
+        counted += added.has_value();
+      }
+    });
+  }
+  writers.clear();
+  EXPECT_GT(counted, 100);
+  EXPECT_EQ(run("MATCH (n) RETURN n.name"), fmt::format("n.name\n\"{}\"\n", counted.load()));
+
+  std::promise<void> is_inside, may_leave;
+  std::jthread slow([&] {
+    bool is_first = true;
+    must(engine_->commit(CommitMode::kForeground, [&](auto&&...) -> Result<pb::EffectsBatch> {
+      if (std::exchange(is_first, false)) {
+        is_inside.set_value();
+        may_leave.get_future().wait();
+      }
+      return batch(node(2, "slow"));
+    }));
+  });
+  is_inside.get_future().wait();
+  must(engine_->commit(CommitMode::kForeground, batch(node(3, "quick"))));
+  must(engine_->commit(CommitMode::kBackground, batch(node(4, "quick"))));
+  may_leave.set_value();
+}
+
 TEST_F(EngineTest, AGroupLeavesRoomForTheNamesOfOthers) {
   int names = 0;
   const auto names_of = [&](std::string_view group) {

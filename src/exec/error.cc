@@ -44,6 +44,18 @@ Error changed_meanwhile() {
           "a time with CALL { … } IN TRANSACTIONS"};
 }
 
+Error always_overtaken() {
+  return {Error::kAborted,
+          "others go on changing what this depends on, and nothing was done: try again"};
+}
+
+Error reads_too_long() {
+  return {
+      Error::kResourceExhausted,
+      "ended, as the shard would have to keep too much for it that others have replaced since it "
+      "began: read less at a time, or at a quieter time"};
+}
+
 Error model_failed(std::string_view what) {
   return {Error::kModel, fmt::format("inference backend error: {}", what)};
 }

@@ -21,8 +21,11 @@ Error outside_scope();
 Error too_many_names();
 // The caller no longer waits for the answer.
 Error abandoned();
-// By writers that have overtaken the script (write_gate.h).
+// By writers that have overtaken the script, or another caller, again and again (write_gate.h).
 Error changed_meanwhile();
+Error always_overtaken();
+// Of a script or search that reads for long.
+Error reads_too_long();
 Error model_failed(std::string_view what);
 Error invalid_recipe(std::string why);
 

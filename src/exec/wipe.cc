@@ -11,6 +11,7 @@
 
 #include "base/clock.h"
 #include "graph/apply/packs/records.h"
+#include "graph/takeover.h"
 #include "raft/error.h"
 #include "storage/scan.h"
 #include "wire/codec.h"
@@ -151,6 +152,24 @@ class Eraser {
   uint64_t erased_ = 0;
 };
 
+// Deletes the edges of a node that are chosen. `choose` may be null.
+Result<> erase_edges(Eraser& eraser, uint32_t shard, const Uuid16& node, const Choice& choose) {
+  const auto choose_incident = [node, choose](rivize::Txn& txn, ByteView key,
+                                              ByteView row) -> Result<Size> {
+    const auto edge = TRY(wire::decode<pb::EdgeEndsProjection>(row));
+    if (edge.src != node.view() && edge.dst != node.view()) return std::nullopt;
+    return choose ? TRY(choose(txn, key, row)) : Size(row.size());
+  };
+  const Rows edges{Cf::kGEdge, keys::shard_prefix(shard), choose_incident};
+  for (const Cf family : {Cf::kGOut, Cf::kGIn}) {
+    const Rows incident{family, keys::out_prefix(shard, node)};
+    TRY(eraser.for_each(incident, [&](ByteView key, size_t) -> Result<> {
+      return eraser.add(edges, keys::edge_key(shard, *keys::trailing_uuid(key)));
+    }));
+  }
+  return {};
+}
+
 // Wipes what one group owns, or all groups if `group_id` is empty. Records of packs stay.
 class GroupWipe {
  public:
@@ -237,7 +256,8 @@ class GroupWipe {
     return eraser_.for_each(
         listed(nodes, ElementKind::kNode), [&](ByteView key, size_t size) -> Result<> {
           const Uuid16 node = *keys::trailing_uuid(key);
-          TRY(detach(node));
+          // Together with their node, the edges might be too many for a batch.
+          TRY(erase_edges(eraser_, shard_, node, nullptr));
           TRY(eraser_.erase({Cf::kOrdTree, keys::ord_tree_parent_prefix(shard_, node)}));
           return eraser_.add(nodes, keys::node_key(shard_, node), size);
         });
@@ -252,23 +272,6 @@ class GroupWipe {
       return row ? elements.choose(txn, element, *row) : Size();
     };
     return {Cf::kXGroup, keys::group_prefix(shard_, digest_, kind), choose, true};
-  }
-
-  // Edges are deleted before their node: with it, they might be too many for a batch.
-  Result<> detach(const Uuid16& node) {
-    const auto choose = [node](rivize::Txn&, ByteView, ByteView row) -> Result<Size> {
-      const auto edge = TRY(wire::decode<pb::EdgeEndsProjection>(row));
-      const bool is_incident = edge.src == node.view() || edge.dst == node.view();
-      return is_incident ? Size(row.size()) : std::nullopt;
-    };
-    const Rows edges{Cf::kGEdge, all_, choose};
-    for (const Cf family : {Cf::kGOut, Cf::kGIn}) {
-      const Rows incident{family, keys::out_prefix(shard_, node)};
-      TRY(eraser_.for_each(incident, [&](ByteView key, size_t) -> Result<> {
-        return eraser_.add(edges, keys::edge_key(shard_, *keys::trailing_uuid(key)));
-      }));
-    }
-    return {};
   }
 
   Result<> rest_of_group() {
@@ -424,6 +427,22 @@ Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& ba
     TRY(run(engine, term, effect));
   }
   return graph::ApplyReply{engine.status().applied(), static_cast<uint32_t>(batch.effects.size())};
+}
+
+Result<> wipe_edges(Engine& engine, const CrowdedNode& node) {
+  const uint64_t term = engine.status().term();
+  TRY(apply_all_committed(engine));
+  const graph::Owner owner = graph::Owner::of(node);
+  const Key key = keys::node_key(engine.shard(), node.uuid);
+  const auto choose = [&](rivize::Txn& txn, ByteView, ByteView edge) -> Result<Size> {
+    const size_t size = edge.size();
+    const auto row = TRY(txn.find(engine.store()[Cf::kGNode], key));
+    if (!row || !owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*row)))) return std::nullopt;
+    return size;
+  };
+  Eraser eraser(engine, term, pb::WriteOrigin::kNormal);
+  TRY(erase_edges(eraser, engine.shard(), node.uuid, choose));
+  return eraser.flush();
 }
 
 Result<> wipe_pack(Engine& engine, uint64_t scope) {

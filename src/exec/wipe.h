@@ -24,6 +24,9 @@ Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effec
 // they name and that existed at the call is gone.
 Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch);
 
+// Deletes the edges of the node, for as long as it belongs to the same owner.
+Result<> wipe_edges(Engine& engine, const CrowdedNode& node);
+
 // Deletes the records of a pack, and its file.
 Result<> wipe_pack(Engine& engine, uint64_t scope);
 

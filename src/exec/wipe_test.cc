@@ -141,6 +141,31 @@ TEST(Wipe, OfAGroupLeavesTheOthersAsIfItHadNeverBeen) {
   EXPECT_THAT(rows_about_data(shard), testing::IsEmpty());
 }
 
+TEST(Wipe, ANodeMayBeDeletedWithMoreEdgesThanFitIntoABatch) {
+  const Shard shard;
+  shard.add(graph::data_of("kept", 0x10));
+  const storage::ShardRows before = rows_about_data(shard);
+  const auto node = [](uint64_t number) {
+    return pb::Effect::put_node({.uuid = numbered_uuid(number).to_bytes(),
+                                 .group_id = "gone",
+                                 .acl_tag = AclTag::group_for("gone").to_bytes()});
+  };
+  std::vector<pb::Effect> effects = {node(0x2000), node(0x2001)};
+  for (uint64_t edge = 0x3000; edge < 0x3400; ++edge) {
+    effects.push_back(pb::Effect::put_edge({.edge_uuid = numbered_uuid(edge).to_bytes(),
+                                            .etype = graph::etypes::kRelatesTo,
+                                            .src = numbered_uuid(0x2000 + edge % 2).to_bytes(),
+                                            .dst = numbered_uuid(0x2000).to_bytes(),
+                                            .group_id = "gone",
+                                            .acl_tag = AclTag::group_for("gone").to_bytes()}));
+  }
+  shard.add(std::move(effects));
+  shard.add({pb::Effect::delete_node({.uuid = numbered_uuid(0x2000).to_bytes(), .detach = true}),
+             pb::Effect::delete_node({.uuid = numbered_uuid(0x2001).to_bytes()})});
+  ASSERT_OK(shard.wipe(wipe_group("gone")));
+  EXPECT_EQ(rows_about_data(shard), before);
+}
+
 TEST(Wipe, OfACategoryLeavesTheRest) {
   using enum pb::WipeCategory;
   const Shard shard;

@@ -11,7 +11,7 @@ void WriteGate::enter(Mode mode, std::string_view group) {
     if (!std::exchange(is_taken_, true)) return let_in(waiter->group);
     (mode == Mode::kForeground ? clients_ : background_).push(group, waiter);
   }
-  while (!waiter->turn.wait_for(kPatience)) overtake_script();
+  while (!waiter->turn.wait_for(kPatience)) overtake();
 }
 
 void WriteGate::let_in(const std::string& group) {
@@ -43,41 +43,41 @@ void WriteGate::hand_over() {
   }
 }
 
-void WriteGate::enter(ScriptHold& script, Duration patience) {
-  enter(Mode::kForeground, script.group_);
+void WriteGate::enter(LooseHold& hold, Duration patience) {
+  enter(hold.mode_, hold.group_);
   const MutexLock lock(mutex_);
-  script.is_inside_ = true;
-  script.until_ = std::chrono::steady_clock::now() + patience;
-  script_ = &script;
+  hold.is_inside_ = true;
+  hold.until_ = std::chrono::steady_clock::now() + patience;
+  loose_ = &hold;
 }
 
-void WriteGate::leave(ScriptHold& script) {
+void WriteGate::leave(LooseHold& hold) {
   const MutexLock lock(mutex_);
-  if (!std::exchange(script.is_inside_, false)) return;
-  script_ = nullptr;
+  if (!std::exchange(hold.is_inside_, false)) return;
+  loose_ = nullptr;
   hand_over();
 }
 
-bool WriteGate::secure(ScriptHold& script) {
+bool WriteGate::secure(LooseHold& hold) {
   {
     const MutexLock lock(mutex_);
-    if (script.is_inside_) {
-      script_ = nullptr;
+    if (hold.is_inside_) {
+      loose_ = nullptr;
       return true;
     }
   }
-  enter(Mode::kForeground, script.group_);
+  enter(hold.mode_, hold.group_);
   const MutexLock lock(mutex_);
-  script.is_inside_ = true;
+  hold.is_inside_ = true;
   return false;
 }
 
-// Takes a script whose time is up out of the gate.
-void WriteGate::overtake_script() {
+// Takes one whose time is up out of the gate.
+void WriteGate::overtake() {
   const MutexLock lock(mutex_);
-  if (!script_ || std::chrono::steady_clock::now() < script_->until_) return;
-  script_->is_inside_ = false;
-  script_ = nullptr;
+  if (!loose_ || std::chrono::steady_clock::now() < loose_->until_) return;
+  loose_->is_inside_ = false;
+  loose_ = nullptr;
   hand_over();
 }
 

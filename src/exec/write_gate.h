@@ -3,8 +3,9 @@
 // but no more than `kMostOvertaking` of them in a row, and among them the group that has held it
 // least.
 //
-// A script may compute for long before it commits. Others do not wait for that: after a moment they
-// overtake it and enter the gate, and `ScriptHold::secure` tells the script.
+// How much there is to read or to compute before a commit is up to callers. Others do not wait for
+// that: after a moment they overtake whoever is inside and enter the gate, and `LooseHold::secure`
+// tells him.
 
 #pragma once
 
@@ -46,23 +47,24 @@ class WriteGate {
     return !clients_.empty();
   }
 
-  // How long other writers wait for a script that computes. `kLongPatience` is for a script that
-  // was overtaken again and again by writers of the same records.
+  // How long other writers wait for one who prepares a commit. `kLongPatience` is for one who was
+  // overtaken again and again by writers of the same records.
   static constexpr Duration kPatience = std::chrono::milliseconds(20);
   static constexpr Duration kLongPatience = std::chrono::milliseconds(300);
 
-  // Holds the gate for a script, like a client, until other writers overtake it.
-  class ScriptHold {
+  // Holds the gate until other writers overtake.
+  class LooseHold {
    public:
-    ScriptHold(WriteGate& gate, std::string group) : gate_(gate), group_(std::move(group)) {
+    LooseHold(WriteGate& gate, Mode mode, std::string_view group)
+        : gate_(gate), mode_(mode), group_(group) {
       gate.enter(*this, kPatience);
     }
-    ~ScriptHold() { gate_.leave(*this); }
-    ScriptHold(const ScriptHold&) = delete;
-    ScriptHold& operator=(const ScriptHold&) = delete;
+    ~LooseHold() { gate_.leave(*this); }
+    LooseHold(const LooseHold&) = delete;
+    LooseHold& operator=(const LooseHold&) = delete;
 
-    // Before a commit: from now on the script cannot be overtaken. False if it was: another writer
-    // may have changed what it has read.
+    // Before a commit: from now on nobody overtakes. False if somebody has: he may have changed
+    // what was read before.
     [[nodiscard]] bool secure() { return gate_.secure(*this); }
 
     // Leaves and enters again, behind those whose turn it is.
@@ -75,6 +77,7 @@ class WriteGate {
     friend class WriteGate;
 
     WriteGate& gate_;
+    const Mode mode_;
     const std::string group_;
     bool is_inside_ = false;                       // guarded by the gate's mutex
     std::chrono::steady_clock::time_point until_;  // then others may overtake it
@@ -89,10 +92,10 @@ class WriteGate {
 
   void enter(Mode mode, std::string_view group) EXCLUDES(mutex_);
   void leave() EXCLUDES(mutex_);
-  void enter(ScriptHold& script, Duration patience) EXCLUDES(mutex_);
-  void leave(ScriptHold& script) EXCLUDES(mutex_);
-  bool secure(ScriptHold& script) EXCLUDES(mutex_);
-  void overtake_script() EXCLUDES(mutex_);
+  void enter(LooseHold& hold, Duration patience) EXCLUDES(mutex_);
+  void leave(LooseHold& hold) EXCLUDES(mutex_);
+  bool secure(LooseHold& hold) EXCLUDES(mutex_);
+  void overtake() EXCLUDES(mutex_);
 
   void let_in(const std::string& group) REQUIRES(mutex_);
   void hand_over() REQUIRES(mutex_);
@@ -101,7 +104,7 @@ class WriteGate {
   bool is_taken_ GUARDED_BY(mutex_) = false;
   std::string holder_ GUARDED_BY(mutex_);  // the group
   std::chrono::steady_clock::time_point held_since_ GUARDED_BY(mutex_);
-  ScriptHold* script_ GUARDED_BY(mutex_) = nullptr;  // the one inside, if it may be overtaken
+  LooseHold* loose_ GUARDED_BY(mutex_) = nullptr;  // the one inside, if it may be overtaken
   FairQueue<Waiter> clients_ GUARDED_BY(mutex_);
   FairQueue<Waiter> background_ GUARDED_BY(mutex_);
   uint32_t overtaken_ GUARDED_BY(mutex_) = 0;  // how often clients went before background work

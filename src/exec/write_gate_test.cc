@@ -113,7 +113,7 @@ TEST(WriteGate, NoStreamOfClientsKeepsOthersOut) {
 
 TEST(WriteGate, NobodyWaitsForLongForAScriptThatComputes) {
   WriteGate gate;
-  WriteGate::ScriptHold script(gate, "");
+  WriteGate::LooseHold script(gate, Mode::kForeground, "");
   Writer client(gate, Mode::kForeground);
   ASSERT_TRUE(client.enters());
   std::jthread commit([&] { EXPECT_FALSE(script.secure()); });
@@ -138,7 +138,7 @@ TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {
     ASSERT_TRUE(client.enters());
     Writer background(gate, Mode::kBackground);
     const std::jthread script([&] {
-      const WriteGate::ScriptHold hold(gate, "");
+      const WriteGate::LooseHold hold(gate, Mode::kForeground, "");
       EXPECT_TRUE(background.enters());
     });
     EXPECT_TRUE(background.waits());

@@ -5,7 +5,6 @@
 
 #include "base/hash/hash.h"
 #include "graph/records.h"
-#include "storage/scan.h"
 #include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
@@ -213,6 +212,21 @@ Result<std::vector<Neighbor>> expand_in_from(const ShardView& at, const Uuid16& 
                                              const Uuid16& other, std::optional<uint16_t> etype,
                                              const std::stop_token& caller) {
   return expand(at, node, Role::kTarget, &other, etype, caller);
+}
+
+Result<> visit_edges(const ShardView& at, const Uuid16& node, Role role, uint16_t etype,
+                     const Uuid16* other,
+                     FunctionRef<Result<storage::Walk>(const Neighbor& neighbor)> visit) {
+  const Key of_type = keys::out_prefix_etype(at.shard, node, etype);
+  const auto visit_row = [&](ByteView key, ByteView) -> Result<storage::Walk> {
+    const auto row = keys::parse_out_key(key);
+    if (!row) return storage::Walk::kContinue;
+    const Neighbor neighbor{row->other, row->edge, etype};
+    const bool agrees = TRY(edge_agrees(at, row->edge, role, ends_of(node, role, neighbor)));
+    return agrees ? visit(neighbor) : storage::Walk::kContinue;
+  };
+  return storage::scan_prefix(at.txn, at.store[adjacency_family(role)],
+                              other ? Key::of(of_type.view(), *other) : of_type, visit_row);
 }
 
 }  // namespace kelbrant::graph

@@ -9,8 +9,10 @@
 #include <string_view>
 #include <vector>
 
+#include "base/function_ref.h"
 #include "graph/error.h"
 #include "graph/types.h"
+#include "storage/scan.h"
 
 namespace kelbrant::graph {
 
@@ -55,5 +57,11 @@ Result<std::vector<Neighbor>> expand_in_from(const ShardView& at, const Uuid16& 
                                              const Uuid16& other,
                                              std::optional<uint16_t> etype = {},
                                              const std::stop_token& caller = {});
+
+// Shows the edges of one type that have the node at this end, one by one. What comes after the one
+// at which `visit` stops is not read. Given `other`, only those that join the two.
+Result<> visit_edges(const ShardView& at, const Uuid16& node, storage::Role role, uint16_t etype,
+                     const Uuid16* other,
+                     FunctionRef<Result<storage::Walk>(const Neighbor& neighbor)> visit);
 
 }  // namespace kelbrant::graph

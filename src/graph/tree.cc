@@ -166,9 +166,14 @@ Result<uint64_t> tree_depth(const ShardView& at, const Uuid16& node) {
   const uint16_t is_part_of = at.names().etype_id(etypes::kIsPartOf);
   Uuid16 current = node;
   for (uint64_t depth = 1; depth <= kMaxTreeDepth; ++depth) {
-    const std::vector<Neighbor> parents = TRY(expand_in(at, current, is_part_of));
-    if (parents.empty()) return depth;
-    current = parents.front().other;
+    std::optional<Uuid16> parent;
+    const auto take_first = [&](const Neighbor& first) -> Result<storage::Walk> {
+      parent = first.other;
+      return storage::Walk::kStop;
+    };
+    TRY(visit_edges(at, current, storage::Role::kTarget, is_part_of, nullptr, take_first));
+    if (!parent) return depth;
+    current = *parent;
   }
   return kMaxTreeDepth + 1;
 }

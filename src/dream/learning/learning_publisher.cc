@@ -96,6 +96,7 @@ Result<uint64_t> LearningPublisher::commit(std::span<const Planned> planned, Add
     size_t checked = 0;
     const auto build = [&](const Store&, uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
       Batch batch(engine_, clock_.now_us());
+      checked = 0;
       while (checked < std::min(planned.size(), kMostChecked) && !batch.is_full()) {
         TRY(add(batch, planned[checked++]));
       }

@@ -5,6 +5,7 @@
 #include "base/log.h"
 #include "enrich/stage_summary.h"
 #include "enrich/stage_table.h"
+#include "exec/wipe.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/lease.h"
 #include "storage/uuid.h"
@@ -57,12 +58,14 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
                                                      Build build) {
   std::vector<Episode> written;
   enum class Outcome : uint8_t { kBuilt, kRefused, kMustWait } outcome{};
+  std::optional<exec::CrowdedNode> crowded;
   const auto build_in = [&](Round& round) -> Result<std::optional<pb::EffectsBatch>> {
     outcome = Outcome::kRefused;
     std::vector<Episode> stored = TRY(round.read(episodes));
     if (stored.empty()) return std::nullopt;
     pb::EffectsBatch batch = TRY(build(round, std::move(stored), now_us()));
-    if (!round.admit(batch)) {
+    crowded = TRY(engine().crowded_node(batch));
+    if (crowded || !round.admit(batch)) {
       outcome = Outcome::kMustWait;
       return fail(Error(Error::kAborted, "what the batch depends on is being written"));
     }
@@ -78,6 +81,7 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
   do {
     outcome = Outcome::kBuilt;  // it may fail before it builds anything
     committed = commits_.commit({}, build_in);
+    if (const auto node = std::exchange(crowded, {})) TRY(exec::wipe_edges(engine(), *node));
   } while (outcome == Outcome::kMustWait);
   if (!committed && outcome == Outcome::kRefused) return fail(committed.error());
   if (!committed) return fail(commit_failed(committed.error()));

@@ -133,16 +133,18 @@ Result<std::vector<Period>> Facts::periods(const Uuid16& uuid) {
 Result<Uuid16> Facts::unite(const Uuid16& fact, const Uuid16& entity, const Uuid16& other,
                             std::string_view sentence) {
   constexpr size_t kMostRead = 1000;
-  const uint32_t type = graph::etypes::kRelatesTo;
   const auto [known, is_new] = sentences_.try_emplace(std::minmax(entity, other));
-  for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
+  for (const storage::Role role : storage::kRoles) {
     if (!is_new) break;
-    for (const graph::Neighbor& edge : TRY(expand(changes_.at(), entity, other, type, {}))) {
-      if (known->second.size() == kMostRead) break;
+    size_t read = 0;
+    const auto note = [&](const graph::Neighbor& edge) -> Result<storage::Walk> {
       const auto stored = TRY(changes_.edge(edge.edge));
-      if (!stored || is_of_earlier_period(*stored)) continue;
-      known->second.try_emplace(plain_sentence(stored->fact), edge.edge);
-    }
+      if (stored && !is_of_earlier_period(*stored)) {
+        known->second.try_emplace(plain_sentence(stored->fact), edge.edge);
+      }
+      return ++read < kMostRead ? storage::Walk::kContinue : storage::Walk::kStop;
+    };
+    TRY(graph::visit_edges(changes_.at(), entity, role, graph::etypes::kRelatesTo, &other, note));
   }
   const Uuid16 same = known->second.try_emplace(plain_sentence(sentence), fact).first->second;
   TRY(join(fact, same));

@@ -41,7 +41,7 @@ struct WriteTarget {
   FunctionRef<Result<>(cypher::ast::Names labels, cypher::ast::Names etypes)> add_names;
   const ShardRouter* router;  // null outside of a cluster
   const Request& request;
-  WriteGate::ScriptHold& gate;
+  WriteGate::LooseHold& gate;
 };
 
 // Runs `compute`, which ends with a commit, and does so again from a newer state of the store if

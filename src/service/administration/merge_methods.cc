@@ -278,8 +278,9 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
                   merge.losers.size(), request.winner_uuid, request.group_id)));
   const auto engine = TRY(coordinator.route(request.group_id, Access::kWrite));
 
-  pb::MergeEntitiesResponse reply{
+  const pb::MergeEntitiesResponse asked{
       .group_id = request.group_id, .winner_uuid = request.winner_uuid, .dry_run = request.dry_run};
+  pb::MergeEntitiesResponse reply = asked;
   if (request.dry_run) {
     TRY(Plan::make(*engine, TRY(begin_read(*engine)), merge, reply));
     return reply;
@@ -288,8 +289,9 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
   edge::Result<> planned;
   const auto build = [&](const graph::Store& store,
                          uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
+    reply = asked;
     auto plan = Plan::make(*engine, store.begin(), merge, reply);
-    if (!plan) planned = fail(std::move(plan).error());
+    planned = plan ? edge::Result<>() : fail(std::move(plan).error());
     const auto is_done = [](const pb::MergedEntity& loser) { return loser.already_superseded; };
     if (!plan || std::ranges::all_of(reply.losers, is_done)) return std::nullopt;
     return pb::EffectsBatch{.shard_id = shard,

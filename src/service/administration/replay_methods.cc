@@ -64,6 +64,7 @@ class Replays {
     const auto rewind = [&](const graph::Store& store,
                             uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
       auto stored = TRY(graph::get_enrichment(store, shard, *episode));
+      committed_plan.reset();
       if (stored) committed_plan = TRY(plan_of(store, shard, *stored));
       if (!committed_plan || !committed_plan->rewind) return std::nullopt;
       return enrich::build_rewind_batch(shard, *episode, std::move(*stored),

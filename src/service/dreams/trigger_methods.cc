@@ -112,7 +112,7 @@ class Triggers {
     const uint64_t term = engine->status().term();
     evaluator_->expect(uuid);
     const auto stored = commit(*engine, group_id, [&](GroupWrite& write) -> edge::Result<> {
-      write.add(pb::Effect::put_trigger_sub({.sub = std::move(row)}));
+      write.add(pb::Effect::put_trigger_sub({.sub = row}));
       return {};
     });
     if (!stored) evaluator_->unsubscribe(uuid);

@@ -100,8 +100,7 @@ class Documents {
         TRY(document.is_shared ? coordinator_->route_content(reply.content_id)
                                : coordinator_->route(document.header.group_id, Access::kWrite));
     const std::string group_id = document.header.group_id;
-    TRY(commit(*engine, group_id,
-               [&](GroupWrite& write) { return build(write, std::move(document)); }));
+    TRY(commit(*engine, group_id, [&](GroupWrite& write) { return build(write, document); }));
     return reply;
   }
 
@@ -157,7 +156,7 @@ class Documents {
   }
 
   // Nothing if the document is stored already.
-  static edge::Result<> build(GroupWrite& write, Document document) {
+  static edge::Result<> build(GroupWrite& write, const Document& document) {
     const Bytes& content_id = document.content.content_id;
     const std::string key = to_hex(content_id);
     pb::NodeRecord node{
@@ -194,7 +193,7 @@ class Documents {
 
     // The episode is in the same batch, or a crash could leave a document that is never enriched.
     graph::CanonicalEpisode episode = graph::canonicalize_content(
-        document.acl_id, key, std::move(document.content.canonical), seq, write.now_us);
+        document.acl_id, key, document.content.canonical, seq, write.now_us);
     write.add(pb::Effect::append_session_message(std::move(episode.append)));
     write.add(pb::Effect::put_enrichment(std::move(episode.enrichment)));
     return {};

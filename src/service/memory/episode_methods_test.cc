@@ -101,14 +101,13 @@ TEST_F(EpisodeMethods, ReadsAreAnsweredWhileWritersWait) {
   std::atomic<bool> holds_gate = false;
   std::atomic<bool> may_go = false;
   std::jthread writer([&] {
-    must(node.engine().commit(
-        exec::CommitMode::kForeground,
-        [&](const storage::Store&, uint32_t shard) -> Result<pb::EffectsBatch> {
-          holds_gate = true;
-          holds_gate.notify_all();
-          may_go.wait(false);
-          return pb::EffectsBatch{.shard_id = shard, .created_at_us = 1};
-        }));
+    must(node.engine().commit_run(exec::CommitMode::kForeground,
+                                  [&]() -> Result<std::span<const pb::EffectsBatch>> {
+                                    holds_gate = true;
+                                    holds_gate.notify_all();
+                                    may_go.wait(false);
+                                    return {};
+                                  }));
   });
   holds_gate.wait(false);
 
@@ -135,15 +134,14 @@ TEST_F(EpisodeMethods, ReadsAreAnsweredWhileWritersWait) {
 
 // Its caller may have looked for the turn, and added it again.
 TEST_F(EpisodeMethods, ATurnThatWaitsLongerThanItsCallerIsNotStored) {
-  must(node.engine().commit(
-      exec::CommitMode::kForeground,
-      [&](const storage::Store&, uint32_t shard) -> Result<pb::EffectsBatch> {
+  must(node.engine().commit_run(
+      exec::CommitMode::kForeground, [&]() -> Result<std::span<const pb::EffectsBatch>> {
         EXPECT_FALSE(node.channel().call(pb::MemoryService::kAddEpisode,
                                          {.group_id = "g", .session_id = "s", .content = "once"},
                                          {.timeout = std::chrono::milliseconds(50)}));
         // Once this is answered, the node has heard that the caller is gone.
         must(node.call(pb::MemoryService::kGetSessionBuffer, {.group_id = "g", .session_id = "s"}));
-        return pb::EffectsBatch{.shard_id = shard, .created_at_us = 1};
+        return {};
       }));
   must(add({.group_id = "g", .session_id = "s", .content = "again"}));
   EXPECT_THAT(turns("g", "s"), ElementsAre("again"));

@@ -80,7 +80,7 @@ class Goals {
           node.labels = {write.store.names().label_id(graph::labels::kGoal)};
           node.created_at_us = write.now_us;
           write.add(pb::Effect::put_node(node));
-          return std::move(node);
+          return node;
         })));
   }
 
@@ -99,7 +99,7 @@ class Goals {
               !graph::has_label(*node, write.store.names().label_id(graph::labels::kGoal))) {
             return fail(edge::not_found("UpdateGoalStatus: no goal exists with that uuid"));
           }
-          node->attributes[kStatus] = pb::PValue::string_value(std::move(request.status));
+          node->attributes[kStatus] = pb::PValue::string_value(request.status);
           write.add(pb::Effect::put_node(*node));
           return std::move(*node);
         })));

@@ -89,7 +89,7 @@ class Possession {
     pb::PossessionChallenge reply{.nonce = challenge.nonce,
                                   .expires_at_us = challenge.expires_at_us};
     TRY(commit(*engine, kStrangers, [&](GroupWrite& write) -> edge::Result<> {
-      write.add(pb::Effect::put_challenge({.challenge = std::move(challenge)}));
+      write.add(pb::Effect::put_challenge({.challenge = challenge}));
       return {};
     }));
     return reply;

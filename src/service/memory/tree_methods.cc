@@ -97,7 +97,7 @@ class TreeBuilder {
   // Finds or adds the children that the specs name, and theirs. `is_new` says that the parent is
   // being made by this write, and so has none yet.
   edge::Result<> add_children(const Uuid16& parent, uint64_t depth, bool is_new,
-                              std::vector<pb::TreeChildSpec>& specs) {
+                              const std::vector<pb::TreeChildSpec>& specs) {
     if (specs.empty()) return {};
     if (depth >= kMaxTreeDepth) return fail(too_deep());
 
@@ -112,7 +112,7 @@ class TreeBuilder {
       const bool is_added = !child;
       if (is_added) {
         const uint32_t ordinal = siblings.next_ordinal;
-        child = {ordinal, add_child(parent, std::move(specs[i].name), ordinal)};
+        child = {ordinal, add_child(parent, specs[i].name, ordinal)};
         siblings.next_ordinal = graph::next_tree_ordinal(ordinal);
       }
       TRY(add_children(child->uuid, depth + 1, is_added, specs[i].children));
@@ -153,21 +153,23 @@ class Trees {
     const auto read = [&](graph::KnownChildren& children) {
       return read_ahead(children, root, request.children);
     };
-    TRY(change(
-        call, *engine, request.group_id, root, read,
-        [&](GroupWrite& write, graph::KnownChildren& children, uint64_t depth) -> edge::Result<> {
-          TreeBuilder tree(write, children, request.group_id, label);
-          const auto stored =
-              TRY(given ? write.find_node(root) : claim_node(write, root, tree.owner()));
-          if (stored && !covers_group(call, stored->group_id)) return fail(missing_node("root"));
-          if (!stored && given) {
-            // A relationship of the same uuid would have the same vectors.
-            const auto edge = TRY(graph::get_edge(write.at(), root));
-            if (edge && !covers_group(call, edge->group_id)) return fail(missing_node("root"));
-          }
-          if (!stored) tree.add_node(root, std::move(request.root_name));
-          return tree.add_children(root, stored ? depth : 1, false, request.children);
-        }));
+    TRY(change(call, *engine, request.group_id, read,
+               [&](GroupWrite& write, graph::KnownChildren& children) -> edge::Result<> {
+                 TreeBuilder tree(write, children, request.group_id, label);
+                 const auto stored =
+                     TRY(given ? write.find_node(root) : claim_node(write, root, tree.owner()));
+                 if (stored && !covers_group(call, stored->group_id))
+                   return fail(missing_node("root"));
+                 if (!stored && given) {
+                   // A relationship of the same uuid would have the same vectors.
+                   const auto edge = TRY(graph::get_edge(write.at(), root));
+                   if (edge && !covers_group(call, edge->group_id))
+                     return fail(missing_node("root"));
+                 }
+                 if (!stored) tree.add_node(root, request.root_name);
+                 const uint64_t depth = stored ? TRY(graph::tree_depth(write.at(), root)) : 1;
+                 return tree.add_children(root, depth, false, request.children);
+               }));
 
     auto written = TRY(read_tree(call, *engine, root));
     if (!written) return fail(edge::internal("UpsertTree: the root vanished after commit"));
@@ -189,20 +191,22 @@ class Trees {
     const auto siblings_in = [&](graph::KnownChildren& children) {
       return children.of(*parent, {&name, 1});
     };
-    TRY(change(
-        call, *engine, request.group_id, *parent, siblings_in,
-        [&](GroupWrite& write, graph::KnownChildren& children, uint64_t depth) -> edge::Result<> {
-          const auto stored = TRY(write.find_node(*parent));
-          if (!stored || !covers_group(call, stored->group_id)) return fail(missing_node("parent"));
-          if (name.empty()) return fail(empty_name());
-          if (depth >= kMaxTreeDepth) return fail(too_deep());
-          const graph::Siblings& siblings = *TRY(siblings_in(children));
-          if (siblings.by_name.at(name)) return fail(duplicate_name(request.name));
-          TreeBuilder tree(write, children, request.group_id, label);
-          added.ordinal = siblings.unused_ordinal;
-          added.uuid = tree.add_child(*parent, request.name, added.ordinal).to_bytes();
-          return {};
-        }));
+    TRY(change(call, *engine, request.group_id, siblings_in,
+               [&](GroupWrite& write, graph::KnownChildren& children) -> edge::Result<> {
+                 const auto stored = TRY(write.find_node(*parent));
+                 if (!stored || !covers_group(call, stored->group_id))
+                   return fail(missing_node("parent"));
+                 if (name.empty()) return fail(empty_name());
+                 if (TRY(graph::tree_depth(write.at(), *parent)) >= kMaxTreeDepth) {
+                   return fail(too_deep());
+                 }
+                 const graph::Siblings& siblings = *TRY(siblings_in(children));
+                 if (siblings.by_name.at(name)) return fail(duplicate_name(request.name));
+                 TreeBuilder tree(write, children, request.group_id, label);
+                 added.ordinal = siblings.unused_ordinal;
+                 added.uuid = tree.add_child(*parent, request.name, added.ordinal).to_bytes();
+                 return {};
+               }));
     return added;
   }
 
@@ -221,24 +225,22 @@ class Trees {
     return label.empty() ? "Plan" : label;
   }
 
-  // Commits what `build` adds below `node`. How deep that is, and the children that it has to know,
-  // are read before the write gate: `read` asks for them.
+  // Commits what `build` adds to a tree. The children that it has to know are read before the write
+  // gate: `read` asks for them.
   template <typename Read, typename Build>
   static edge::Result<> change(const edge::Call& call, exec::Engine& engine,
-                               std::string_view group_id, const Uuid16& node, Read read,
-                               Build build) {
+                               std::string_view group_id, Read read, Build build) {
     const auto is_visible = [&](const pb::NodeRecord& record) {
       return covers_group(call, record.group_id);
     };
     for (bool is_done = false; !is_done;) {
       TRY(check_waiting(call));
       rivize::Txn txn = TRY(begin_read(engine));
-      const uint64_t depth = TRY(graph::tree_depth(engine.at(txn), node));
       graph::KnownChildren children(std::move(txn), engine.store(), engine.shard(), is_visible);
       TRY(read(children));
       is_done = TRY(commit(engine, group_id, [&](GroupWrite& write) -> edge::Result<bool> {
         if (!TRY(children.catch_up(engine.store().begin()))) return false;
-        TRY(build(write, children, depth));
+        TRY(build(write, children));
         return true;
       }));
     }

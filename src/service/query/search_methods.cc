@@ -285,6 +285,7 @@ class Searches {
     const auto committed = (*engine)->commit(
         {exec::CommitMode::kForeground, group_id},
         [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
+          earlier.clear();
           rivize::Txn txn = store.begin();
           const auto previous = graph::get_context_manifest({txn, store, shard}, group_id, session);
           if (previous && *previous) {

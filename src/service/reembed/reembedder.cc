@@ -88,7 +88,7 @@ auto Reembedder::migrate(Engine& engine, uint8_t kind, Progress& progress) -> Re
                  std::ranges::find_if(embeddings, is_refused)->error().message());
       }
       rewritten += embeddings.size() - refused;
-      TRY(replace(engine, vectors, texts, std::move(embeddings)));
+      TRY(replace(engine, vectors, texts, embeddings));
       progress.last = texts.back().element;
       continue;
     }
@@ -136,7 +136,7 @@ auto Reembedder::embed(const std::vector<TextToEmbed>& texts)
 
 auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
                          const std::vector<TextToEmbed>& texts,
-                         std::vector<inference::Result<Embedding>> embeddings) -> Result<> {
+                         const std::vector<inference::Result<Embedding>>& embeddings) -> Result<> {
   const auto build = [&](const storage::Store& store,
                          uint32_t shard) -> kelbrant::Result<std::optional<pb::EffectsBatch>> {
     pb::EffectsBatch batch{.shard_id = shard};
@@ -146,9 +146,8 @@ auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
       const auto& [element, text] = texts[i];
       if (TRY(text_to_embed(txn, vectors, Needs::kOutdatedOrMissing, element)) != text) continue;
       if (embeddings[i]) {
-        batch.effects.push_back(pb::Effect::set_vector({.vkind = vectors.kind,
-                                                        .uuid = element.to_bytes(),
-                                                        .values = *std::move(embeddings[i])}));
+        batch.effects.push_back(pb::Effect::set_vector(
+            {.vkind = vectors.kind, .uuid = element.to_bytes(), .values = *embeddings[i]}));
       } else {
         batch.effects.push_back(
             pb::Effect::delete_vector({.vkind = vectors.kind, .uuid = element.to_bytes()}));

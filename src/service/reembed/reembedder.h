@@ -84,7 +84,7 @@ class Reembedder {
   // Stores the vectors. A refused text loses the outdated one that it has.
   static Result<> replace(exec::Engine& engine, const VectorSet& vectors,
                           const std::vector<TextToEmbed>& texts,
-                          std::vector<inference::Result<inference::Embedding>> embeddings);
+                          const std::vector<inference::Result<inference::Embedding>>& embeddings);
 
   // The note of a shard that is done.
   Bytes note_id(uint8_t kind) const;

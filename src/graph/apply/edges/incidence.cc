@@ -318,6 +318,15 @@ Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node) {
   return TRY(ctx.find(Cf::kGEdgeIncidence, key)).has_value();
 }
 
+Result<uint64_t> count_incident_edges(const ShardView& at, const Uuid16& node) {
+  const auto row =
+      TRY(at.find(Cf::kGEdgeIncidence, keys::endpoint_incidence_summary_key(at.shard, node)));
+  if (!row) return 0;
+  const auto summary = keys::parse_endpoint_incidence_summary_value(*row);
+  if (!summary) return fail(malformed("endpoint incidence summary value"));
+  return summary->count;
+}
+
 Result<std::vector<Uuid16>> incident_edges(ApplyContext& ctx, const Uuid16& node) {
   std::vector<Uuid16> edges;
   EndpointSummary listed;

@@ -37,6 +37,9 @@ Result<> wipe_deleted_history(ApplyContext& ctx, const Uuid16& edge);
 // Whether an edge on this shard touches the node. Costs one read, however many there are.
 Result<bool> has_incident_edges(ApplyContext& ctx, const Uuid16& node);
 
+// How many ends of edges the node has here. Costs one read, too.
+Result<uint64_t> count_incident_edges(const ShardView& at, const Uuid16& node);
+
 // The edges on this shard that touch the node, each once, in the order of their uuids. Fails if
 // they do not agree with the node's summary. Reads the adjacency rows: an iterator makes all
 // further writes of the batch to its family slower, and an edge has eight rows of the other.

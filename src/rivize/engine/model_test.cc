@@ -43,9 +43,9 @@ class ModelTest : public testing::TestWithParam<std::tuple<bool, std::string>> {
       write();
     } else if (dice < 60) {
       readers_.push_back({(*db_)->begin(), model_});
-      if (readers_.size() > 3) readers_.pop_front();
-    } else if (dice < 62) {
-      readers_.clear();
+      if (readers_.size() > 9) readers_.pop_front();
+    } else if (dice < 62 && !readers_.empty()) {
+      readers_.erase(readers_.begin() + random_.below(readers_.size()));
     } else if (dice < 66) {
       clock_.advance(std::chrono::seconds(1));
     } else if (dice < 68) {
@@ -66,6 +66,7 @@ class ModelTest : public testing::TestWithParam<std::tuple<bool, std::string>> {
     options.clock = &clock_;
     options.unified_write_buffer = 3 << 10;
     options.block_cache_bytes = 32 << 10;
+    options.part_move_interval = std::chrono::milliseconds(1);
     db_.emplace(options, ColumnFamilyConfig{.comparator = comparator,
                                             .write_buffer_size = 1 << 10,
                                             .vlog_threshold = 100,

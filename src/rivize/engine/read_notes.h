@@ -29,7 +29,8 @@ class ReadNotes {
   }
   void add_range(const ColumnFamily& family, const Bound& lower, const Bound& upper, uint64_t seq);
 
-  // To be called once, before `still_hold`. The more was read, the longer it takes.
+  // To be called once, before `still_hold`. The more was read, the longer it takes; `still_hold`
+  // does not, as others may wait for it.
   void close();
 
   // Whether nothing of that was written since, according to the current view.
@@ -37,19 +38,26 @@ class ReadNotes {
 
  private:
   struct Range {
-    bool contains(Comparator comparator, ByteView key) const;
+    // Of ranges of one family.
+    bool begins_before(const Range& other) const;
+    bool begins_by(ByteView key) const;
+    bool goes_on_to(ByteView key) const;
+    bool reaches(const Range& next) const;  // no key lies between them
 
     size_t slot;
+    Comparator comparator;
     Bound::Kind lower_kind;
     Bound::Kind upper_kind;
     Bytes lower;
     Bytes upper;
   };
 
+  bool has_range_with(size_t slot, ByteView key) const;
+
   const DbInner* db_;
   uint64_t since_ = kMaxSeq;
   std::vector<std::pair<size_t, uint64_t>> keys_;  // the families' slots, and hashes
-  std::vector<Range> ranges_;
+  std::vector<Range> ranges_;                      // once closed, ascending and apart
 };
 
 // Those that this thread is adding to, if it does.

@@ -80,6 +80,8 @@ class Txn::Impl {
   bool keys_written_since(const ColumnFamily& family, uint64_t seq,
                           FunctionRef<void(ByteView)> visit) {
     check_owner(family);
+    // What the caller makes of this holds until somebody writes another key.
+    if (notes_reads()) read_notes->add_range(family, {}, {}, snapshot_seq());
     const std::shared_ptr<const View> view = db_->view.get();
     const FamilyView& committed = (*view)[family.slot];
     if (committed.flushed_seq > seq) return false;
@@ -105,7 +107,10 @@ class Txn::Impl {
     return writes_.find(family, key) != nullptr || committed.written_in_memory(key, earlier, later);
   }
 
-  bool is_overdue() const { return snapshot_seq() == db_->catalog.overdue_reader(); }
+  bool is_overdue() const {
+    const uint64_t overdue = db_->catalog.overdue_reader();
+    return overdue != 0 && snapshot_seq() == overdue;
+  }
 
   Result<> write(ColumnFamily& family, RecordRef record) {
     check_owner(family);

@@ -1,5 +1,6 @@
 #include "rivize/txn.h"
 
+#include <algorithm>
 #include <atomic>
 #include <chrono>
 #include <map>
@@ -317,6 +318,17 @@ TEST_F(TxnTest, TellsWhetherWhatAThreadHasReadStillHolds) {
     EXPECT_TRUE(holds_after("a", key)) << key;
   EXPECT_TRUE(holds_after("b", "k"));
 
+  {
+    DB::ReadLog reads(*db);
+    Txn txn = db->begin();
+    ASSERT_TRUE(txn.keys_written_since(a, txn.moment(), [](ByteView) {}));
+    reads.stop();
+    ASSERT_OK(db.put("b", "k", "2"));
+    EXPECT_TRUE(reads.still_holds());
+    ASSERT_OK(db.put("a", "any", "2"));
+    EXPECT_FALSE(reads.still_holds());
+  }
+
   // Then nobody knows.
   DB::ReadLog reads(*db);
   Txn txn = db->begin();
@@ -324,6 +336,35 @@ TEST_F(TxnTest, TellsWhetherWhatAThreadHasReadStillHolds) {
   ASSERT_OK(db.put("a", "other", "3"));
   ASSERT_OK(db->settle());
   EXPECT_FALSE(reads.still_holds());
+}
+
+TEST_F(TxnTest, TellsWhetherOneOfManyRangesHasChanged) {
+  Random random(test_seed());
+  const auto random_key = [&] { return Bytes(1, static_cast<char>('a' + random.below(9))); };
+  for (int round = 0; round < 300; ++round) {
+    struct Range {
+      Bound::Kind lower_kind, upper_kind;
+      Bytes lower, upper;
+    };
+    std::vector<Range> ranges(random.between(1, 5));
+    for (Range& range : ranges) {
+      range = {static_cast<Bound::Kind>(!random.one_in(9) + random.below(2)),
+               static_cast<Bound::Kind>(!random.one_in(9) + random.below(2)), random_key(),
+               random_key()};
+    }
+    const auto read = [&](const Range& range) {
+      return rows_of(db->begin().new_iterator_bounded(a, {range.lower_kind, range.lower},
+                                                      {range.upper_kind, range.upper}));
+    };
+    DB::ReadLog reads(*db);
+    for (const Range& range : ranges) read(range);
+    reads.stop();
+    const std::pair<Bytes, Bytes> written(random_key(), std::to_string(round));
+    ASSERT_OK(db.put("a", written.first, written.second));
+    const bool is_seen = std::ranges::any_of(
+        ranges, [&](const Range& range) { return std::ranges::count(read(range), written) > 0; });
+    ASSERT_EQ(reads.still_holds(), !is_seen);
+  }
 }
 
 }  // namespace

@@ -373,7 +373,9 @@ Result<std::optional<ApplyReply>> Engine::commit_built(const Writer& writer, Bui
     const Result<> checked = [&]() -> Result<> {
       if (!batch || !*batch) return {};
       crowded = TRY(crowded_node(**batch));
-      return crowded ? Result<>() : preflight(**batch, origin_of(writer.mode));
+      if (crowded) return {};
+      TRY(check_size(**batch));
+      return preflight_ungated(**batch, origin_of(writer.mode));
     }();
     if (hold.secure() || reads.still_holds()) {
       if (!batch) return fail(std::move(batch).error());
@@ -439,14 +441,13 @@ Result<std::optional<CrowdedNode>> Engine::crowded_node(const pb::EffectsBatch& 
   return std::nullopt;
 }
 
-Result<> Engine::preflight(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
+Result<> Engine::preflight(const pb::EffectsBatch& batch) const {
   TRY(check_size(batch));
-  return shard_.machine->preflight(store(), shard(), batch, origin);
+  return shard_.machine->preflight(store(), shard(), batch);
 }
 
-Result<> Engine::preflight_ungated(const pb::EffectsBatch& batch) const {
-  return shard_.machine->preflight(store(), shard(), batch, pb::WriteOrigin::kNormal,
-                                   graph::Callers::kMany);
+Result<> Engine::preflight_ungated(const pb::EffectsBatch& batch, pb::WriteOrigin origin) const {
+  return shard_.machine->preflight(store(), shard(), batch, origin, graph::Callers::kMany);
 }
 
 // --- What is derived from the shard's rows ---

@@ -256,11 +256,11 @@ class Engine {
   Result<std::optional<CrowdedNode>> crowded_node(const pb::EffectsBatch& batch) const;
 
   // Checks a batch against the present state of the shard, as is done before a proposal.
-  Result<> preflight(const pb::EffectsBatch& batch,
-                     pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const;
-  // The same for ordinary batches outside of the gate, where many may be checked at once. They may
-  // be of any size: the node that took them from a caller has checked that.
-  Result<> preflight_ungated(const pb::EffectsBatch& batch) const;
+  Result<> preflight(const pb::EffectsBatch& batch) const;
+  // The same where many may be checked at once, as others may overtake or there is no gate. The
+  // batches may be of any size: the node that took them from a caller has checked that.
+  Result<> preflight_ungated(const pb::EffectsBatch& batch,
+                             pb::WriteOrigin origin = pb::WriteOrigin::kNormal) const;
 
   // --- Search and sizes ---
 

@@ -10,6 +10,7 @@
 #include <fmt/core.h>
 
 #include "base/clock.h"
+#include "graph/apply/edges/incidence.h"
 #include "graph/apply/packs/records.h"
 #include "graph/takeover.h"
 #include "raft/error.h"
@@ -432,6 +433,11 @@ Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& ba
 Result<> wipe_edges(Engine& engine, const CrowdedNode& node) {
   const uint64_t term = engine.status().term();
   TRY(apply_all_committed(engine));
+  const auto count_edges = [&]() -> Result<uint64_t> {
+    rivize::Txn txn = engine.store().begin();
+    return graph::count_incident_edges(engine.at(txn), node.uuid);
+  };
+  const uint64_t before = TRY(count_edges());
   const graph::Owner owner = graph::Owner::of(node);
   const Key key = keys::node_key(engine.shard(), node.uuid);
   const auto choose = [&](rivize::Txn& txn, ByteView, ByteView edge) -> Result<Size> {
@@ -442,7 +448,10 @@ Result<> wipe_edges(Engine& engine, const CrowdedNode& node) {
   };
   Eraser eraser(engine, term, pb::WriteOrigin::kNormal);
   TRY(erase_edges(eraser, engine.shard(), node.uuid, choose));
-  return eraser.flush();
+  TRY(eraser.flush());
+  // Whoever called would find the node as crowded as before, and call again without an end.
+  const uint64_t left = TRY(count_edges());
+  return left == 0 || left < before ? Result<>() : fail(always_overtaken());
 }
 
 Result<> wipe_pack(Engine& engine, uint64_t scope) {

@@ -166,6 +166,18 @@ TEST(Wipe, ANodeMayBeDeletedWithMoreEdgesThanFitIntoABatch) {
   EXPECT_EQ(rows_about_data(shard), before);
 }
 
+TEST(Wipe, ANodeWhoseEdgesCannotBeDeletedIsRefused) {
+  const Shard shard;
+  const Uuid16 node = numbered_uuid(1);
+  shard.add({pb::Effect::put_node(
+      {.uuid = node.to_bytes(), .group_id = "g", .acl_tag = AclTag::group_for("g").to_bytes()})});
+  shard.put_row(Cf::kGEdgeIncidence, keys::endpoint_incidence_summary_key(0, node),
+                keys::endpoint_incidence_summary_value({.count = 1000}).view());
+  EXPECT_FALSE(shard.engine->commit(
+      CommitMode::kBackground,
+      {.effects = {pb::Effect::delete_node({.uuid = node.to_bytes(), .detach = true})}}));
+}
+
 TEST(Wipe, OfACategoryLeavesTheRest) {
   using enum pb::WipeCategory;
   const Shard shard;

@@ -100,14 +100,18 @@ class GroupWrite {
 };
 
 // Commits what `build`, an `edge::Result<T>(GroupWrite&)`, adds to the batch, and returns its value
-// once that is durable and visible. Nothing is committed if it fails or adds nothing. The call
-// waits its turn among those for the same group.
+// once that is durable and visible. Nothing is committed if it fails or adds nothing, or if the
+// caller has gone. The call waits its turn among those for the same group.
 template <typename Build>
-auto commit(exec::Engine& engine, std::string_view group_id, Build&& build)
+auto commit(const edge::Call& call, exec::Engine& engine, std::string_view group_id, Build&& build)
     -> std::invoke_result_t<Build&, GroupWrite&> {
   std::optional<std::invoke_result_t<Build&, GroupWrite&>> built;
   const auto builder = [&](const graph::Store&,
                            uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
+    if (auto waiting = check_waiting(call); !waiting) {
+      built.emplace(fail(std::move(waiting).error()));
+      return std::nullopt;
+    }
     GroupWrite write(engine);
     if (!built.emplace(build(write))) return std::nullopt;
     return write.take();

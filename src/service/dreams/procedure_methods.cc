@@ -84,7 +84,7 @@ class Procedures {
     const auto engine = TRY(route_group(call, *coordinator_, "ReportProcedureOutcome",
                                         request.group_id, Access::kWrite));
     return commit(
-        *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::ProcedureInfo> {
+        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::ProcedureInfo> {
           auto node = TRY(write.find_node(*uuid));
           if (!node || node->group_id != request.group_id ||
               !graph::has_label(*node, write.store.names().label_id(graph::labels::kProcedure))) {

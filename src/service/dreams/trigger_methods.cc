@@ -111,7 +111,7 @@ class Triggers {
 
     const uint64_t term = engine->status().term();
     evaluator_->expect(uuid);
-    const auto stored = commit(*engine, group_id, [&](GroupWrite& write) -> edge::Result<> {
+    const auto stored = commit(call, *engine, group_id, [&](GroupWrite& write) -> edge::Result<> {
       write.add(pb::Effect::put_trigger_sub({.sub = row}));
       return {};
     });
@@ -146,7 +146,7 @@ class Triggers {
     TRY(require(uuid.has_value(), "Unsubscribe: sub_uuid must be 16 bytes"));
     const auto engine =
         TRY(route_group(call, *coordinator_, "Unsubscribe", request.group_id, Access::kWrite));
-    TRY(commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<> {
+    TRY(commit(call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<> {
       const auto row =
           TRY(graph::get_record<pb::TriggerSub>(write.txn, write.store[graph::Cf::kTrigSubs],
                                                 graph::keys::trig_sub_key(write.shard, *uuid)));

@@ -100,7 +100,7 @@ class Documents {
         TRY(document.is_shared ? coordinator_->route_content(reply.content_id)
                                : coordinator_->route(document.header.group_id, Access::kWrite));
     const std::string group_id = document.header.group_id;
-    TRY(commit(*engine, group_id, [&](GroupWrite& write) { return build(write, document); }));
+    TRY(commit(call, *engine, group_id, [&](GroupWrite& write) { return build(write, document); }));
     return reply;
   }
 

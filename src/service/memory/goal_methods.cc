@@ -74,8 +74,8 @@ class Goals {
     node.attributes[kStatus] = pb::PValue::string_value(std::move(request.status));
     node.attributes[kGoalId] = pb::PValue::string_value(std::move(request.goal_id));
 
-    return goal_info_from_node(TRY(
-        commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
+    return goal_info_from_node(TRY(commit(
+        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
           TRY(claim_node(write, uuid, graph::Owner::of(node)));
           node.labels = {write.store.names().label_id(graph::labels::kGoal)};
           node.created_at_us = write.now_us;
@@ -92,8 +92,8 @@ class Goals {
     const auto engine =
         TRY(route_group(call, *coordinator_, "UpdateGoalStatus", request.group_id, Access::kWrite));
 
-    return goal_info_from_node(TRY(
-        commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
+    return goal_info_from_node(TRY(commit(
+        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
           auto node = TRY(write.find_node(*uuid));
           if (!node || !covers_group(call, node->group_id) ||
               !graph::has_label(*node, write.store.names().label_id(graph::labels::kGoal))) {

@@ -88,7 +88,7 @@ class Possession {
     }
     pb::PossessionChallenge reply{.nonce = challenge.nonce,
                                   .expires_at_us = challenge.expires_at_us};
-    TRY(commit(*engine, kStrangers, [&](GroupWrite& write) -> edge::Result<> {
+    TRY(commit(call, *engine, kStrangers, [&](GroupWrite& write) -> edge::Result<> {
       write.add(pb::Effect::put_challenge({.challenge = challenge}));
       return {};
     }));
@@ -109,7 +109,7 @@ class Possession {
                            expected->challenge.content_id == claimed.content_id &&
                            authz::verify_proof(expected->k_doc, expected->challenge, request.proof,
                                                now_us) == authz::ProofVerdict::kValid;
-    const bool is_redeemed = is_proven && TRY(redeem(*engine, request.nonce));
+    const bool is_redeemed = is_proven && TRY(redeem(call, *engine, request.nonce));
     if (!is_redeemed) {
       audit(claimed, now_us, AuditOutcome::kProofFailed);
       return fail(not_verified());
@@ -181,8 +181,9 @@ class Possession {
   }
 
   // Uses up the challenge: of several calls with the right proof, only one succeeds.
-  static edge::Result<bool> redeem(exec::Engine& engine, const Bytes& nonce) {
-    return commit(engine, kStrangers, [&](GroupWrite& write) -> edge::Result<bool> {
+  static edge::Result<bool> redeem(const edge::Call& call, exec::Engine& engine,
+                                   const Bytes& nonce) {
+    return commit(call, engine, kStrangers, [&](GroupWrite& write) -> edge::Result<bool> {
       if (!TRY(find_challenge(write.at(), nonce))) return false;
       write.add(pb::Effect::purge_challenges({.nonces = {nonce}}));
       return true;

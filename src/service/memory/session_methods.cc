@@ -84,8 +84,8 @@ class Sessions {
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     const Bytes acl_tag = AclTag::group_for(request.group_id).to_bytes();
-    const auto node = TRY(
-        commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
+    const auto node = TRY(commit(
+        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
           if (auto stored = TRY(claim_node(write, session, {request.group_id, acl_tag}))) {
             return std::move(*stored);
           }
@@ -114,8 +114,8 @@ class Sessions {
         TRY(route_group(call, *coordinator_, "CloseSession", request.group_id, Access::kWrite));
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
-    const auto node = TRY(
-        commit(*engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
+    const auto node = TRY(commit(
+        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
           auto stored = TRY(write.find_node(session));
           if (!stored || stored->group_id != request.group_id) {
             return fail(edge::not_found("CloseSession: no session " + request.session_id));

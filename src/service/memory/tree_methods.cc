@@ -238,7 +238,7 @@ class Trees {
       rivize::Txn txn = TRY(begin_read(engine));
       graph::KnownChildren children(std::move(txn), engine.store(), engine.shard(), is_visible);
       TRY(read(children));
-      is_done = TRY(commit(engine, group_id, [&](GroupWrite& write) -> edge::Result<bool> {
+      is_done = TRY(commit(call, engine, group_id, [&](GroupWrite& write) -> edge::Result<bool> {
         if (!TRY(children.catch_up(engine.store().begin()))) return false;
         TRY(build(write, children));
         return true;

@@ -27,20 +27,20 @@ void WriteGate::leave() {
 void WriteGate::hand_over() {
   const auto held = std::chrono::steady_clock::now() - held_since_;
   clients_.charge(holder_, std::chrono::duration_cast<std::chrono::microseconds>(held).count());
-  const auto ring = [&](const Waiter& next) {
-    let_in(next->group);
-    next->turn.ring();
-  };
   const bool is_overtaken = !background_.empty() && overtaken_ == kMostOvertaking;
+  Waiter next;
   if (!clients_.empty() && !is_overtaken) {
     if (!background_.empty()) ++overtaken_;
-    ring(clients_.pop());
+    next = clients_.pop();
   } else if (!background_.empty()) {
     overtaken_ = 0;
-    ring(background_.pop());
+    next = background_.pop();
   } else {
     is_taken_ = false;
+    return;
   }
+  let_in(next->group);
+  next->turn.ring();
 }
 
 void WriteGate::enter(LooseHold& hold, Duration patience) {

@@ -169,8 +169,17 @@ def turn(text):
                                            enrich_mode="ENRICH_MODE_DISABLED")
 
 
+def come_back(beta, round):
+    """Over a new connection, and so as a stranger until the gate has let the call pass."""
+    newcomer = copy.copy(beta)
+    newcomer.channel = own_channel(beta.node)
+    with newcomer.channel:
+        turn(b"tea" * 20_000)(newcomer, round)
+
+
 USES = {
     "writes": turn(b"Ada met Bob."),
+    "comes back": come_back,
     "writes much": turn(b"tea" * 50_000),
     "uploads": lambda beta, _: beta.AddDocument({"header": {"group_id": "beta"}}, {"data": b"tea" * 50_000}),
     "adds a label": add_label,
@@ -187,7 +196,7 @@ class Beta(threading.Thread):
     def __init__(self, agent, node):
         super().__init__(daemon=True)
         self.agent = copy.copy(agent)
-        self.agent.channel = own_channel(node)
+        self.agent.node, self.agent.channel = node, own_channel(node)
         eventually(lambda: accepts(lambda: move_in(self.agent)))
         self.waits = []  # (seconds, use)
         self.rounds = 0

@@ -38,6 +38,13 @@ void Caller::set_own_tab(Tab& tab) {
   own_tab_ = &tab;
 }
 
+Tab& Caller::open_tab_at_gate() {
+  Tab& own = own_tab();
+  if (own.traffic == Traffic::kStrangers) return open_tab(Traffic::kNewcomers, "");
+  ++own.calls;
+  return own;
+}
+
 bool Caller::buffer(size_t bytes) { return own_tab().recount(buffered_, bytes); }
 
 }  // namespace kelbrant::edge

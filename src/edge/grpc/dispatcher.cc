@@ -32,8 +32,8 @@ Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
       limits_(options.threads),
       stall_time_(options.timeouts.opening),
       ledgers_{options.memory ? options.memory : std::make_shared<Ledger>(1 << 30),
-               std::make_shared<Ledger>(64 << 20), std::make_shared<Ledger>(512 << 20),
-               std::make_shared<Ledger>(256 << 20)},
+               std::make_shared<Ledger>(64 << 20), std::make_shared<Ledger>(64 << 20),
+               std::make_shared<Ledger>(512 << 20), std::make_shared<Ledger>(256 << 20)},
       max_connections_(most_connections(options, *ledgers_.front())),
       workers_("kelbrant-call",
                limits_.crowded_streams + limits_.crowded_calls + 2 * limits_.reserve) {

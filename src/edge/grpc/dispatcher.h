@@ -92,7 +92,7 @@ class Dispatcher {
   std::atomic<size_t> streams_ = 0;
   std::atomic<size_t> calls_ = 0;
   std::atomic<size_t> connections_ = 0;
-  const std::array<std::shared_ptr<Ledger>, 4> ledgers_;
+  const std::array<std::shared_ptr<Ledger>, 5> ledgers_;
   const size_t max_connections_;
   WorkerPool workers_;
 };

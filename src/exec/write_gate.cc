@@ -8,13 +8,15 @@ void WriteGate::enter(Mode mode, std::string_view group) {
   const auto waiter = std::make_shared<Waiting>(std::string(group));
   {
     const MutexLock lock(mutex_);
-    if (!std::exchange(is_taken_, true)) return let_in(waiter->group);
-    (mode == Mode::kForeground ? clients_ : background_).push(group, waiter);
+    FairQueue<Waiter>& queue = mode == Mode::kForeground ? clients_ : background_;
+    if (!std::exchange(is_taken_, true)) return let_in(queue, waiter->group);
+    queue.push(group, waiter);
   }
   while (!waiter->turn.wait_for(kPatience)) overtake();
 }
 
-void WriteGate::let_in(const std::string& group) {
+void WriteGate::let_in(FairQueue<Waiter>& queue, const std::string& group) {
+  holders_queue_ = &queue;
   holder_ = group;
   held_since_ = std::chrono::steady_clock::now();
 }
@@ -26,20 +28,21 @@ void WriteGate::leave() {
 
 void WriteGate::hand_over() {
   const auto held = std::chrono::steady_clock::now() - held_since_;
-  clients_.charge(holder_, std::chrono::duration_cast<std::chrono::microseconds>(held).count());
+  holders_queue_->charge(
+      holder_, std::chrono::duration_cast<std::chrono::microseconds>(held).count());
   const bool is_overtaken = !background_.empty() && overtaken_ == kMostOvertaking;
-  Waiter next;
-  if (!clients_.empty() && !is_overtaken) {
-    if (!background_.empty()) ++overtaken_;
-    next = clients_.pop();
-  } else if (!background_.empty()) {
-    overtaken_ = 0;
-    next = background_.pop();
-  } else {
+  FairQueue<Waiter>& queue = clients_.empty() || is_overtaken ? background_ : clients_;
+  if (queue.empty()) {
     is_taken_ = false;
     return;
   }
-  let_in(next->group);
+  if (&queue == &background_) {
+    overtaken_ = 0;
+  } else if (!background_.empty()) {
+    ++overtaken_;
+  }
+  const Waiter next = queue.pop();
+  let_in(queue, next->group);
   next->turn.ring();
 }
 

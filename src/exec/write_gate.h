@@ -97,12 +97,13 @@ class WriteGate {
   bool secure(LooseHold& hold) EXCLUDES(mutex_);
   void overtake() EXCLUDES(mutex_);
 
-  void let_in(const std::string& group) REQUIRES(mutex_);
+  void let_in(FairQueue<Waiter>& queue, const std::string& group) REQUIRES(mutex_);
   void hand_over() REQUIRES(mutex_);
 
   Mutex mutex_;
   bool is_taken_ GUARDED_BY(mutex_) = false;
   std::string holder_ GUARDED_BY(mutex_);  // the group
+  FairQueue<Waiter>* holders_queue_ GUARDED_BY(mutex_) = nullptr;
   std::chrono::steady_clock::time_point held_since_ GUARDED_BY(mutex_);
   LooseHold* loose_ GUARDED_BY(mutex_) = nullptr;  // the one inside, if it may be overtaken
   FairQueue<Waiter> clients_ GUARDED_BY(mutex_);

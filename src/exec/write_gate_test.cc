@@ -86,6 +86,21 @@ TEST(WriteGate, TheGroupThatHasHeldItLeastGoesFirst) {
   for (Writer& writer : greedy) writer.let_leave();
 }
 
+// Turns and most background work have no group.
+TEST(WriteGate, BackgroundWorkDoesNotCountAsThatOfClients) {
+  WriteGate gate;
+  Writer background(gate, Mode::kBackground);
+  ASSERT_TRUE(background.enters());
+  Writer first(gate, Mode::kForeground);
+  ASSERT_TRUE(first.waits());
+  Writer second(gate, Mode::kForeground, "other");
+  ASSERT_TRUE(second.waits());
+  background.leave();
+  EXPECT_TRUE(first.enters());
+  first.let_leave();
+  second.let_leave();
+}
+
 TEST(WriteGate, NoStreamOfClientsKeepsOthersOut) {
   WriteGate gate;
   Writer first(gate, Mode::kForeground);

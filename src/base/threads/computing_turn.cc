@@ -1,5 +1,7 @@
 #include "base/threads/computing_turn.h"
 
+#include <algorithm>
+
 namespace kelbrant {
 
 void ComputingTurn::take_again() {
@@ -8,7 +10,7 @@ void ComputingTurn::take_again() {
     const Clock::time_point now = Clock::now();
     if (until_ == Clock::time_point()) until_ = now + length_;
     if (now < until_) return;
-    length_ *= 2;
+    length_ = std::min(2 * length_, kLongest);
     slot_.reset();
   }
   // New calls and those that compute for long, which are a group of their own, take turns.

@@ -48,5 +48,22 @@ TEST(ComputingTurn, OfALongCallLetsNewOnesGoFirst) {
   }));
 }
 
+TEST(ComputingTurn, OfALongCallStaysShort) {
+  Slots caller(1);
+  const ComputingTurn own(caller.wait());
+  std::chrono::steady_clock::duration wait;
+  for (int i = 0; i < 6; ++i) {
+    std::atomic<bool> is_served = false;
+    const auto began = std::chrono::steady_clock::now();
+    const std::jthread newcomer([&] {
+      const ComputingTurn turn(caller.wait());
+      is_served = true;
+    });
+    while (!is_served) ComputingTurn::renew();
+    wait = std::chrono::steady_clock::now() - began;
+  }
+  EXPECT_LT(wait, std::chrono::seconds(2));
+}
+
 }  // namespace
 }  // namespace kelbrant

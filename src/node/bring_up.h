@@ -29,7 +29,7 @@ struct NodeConfig {
   std::string listen;                    // once it is bound, with the port that was given out
   settings::Resolver::Flags flags = {};  // which gave these settings
   // How long a new node without peers waits to be greeted (first_start.h).
-  std::chrono::milliseconds patience = std::chrono::seconds(1);
+  std::chrono::milliseconds patience = std::chrono::seconds(2);
 };
 
 // Everything that belongs to a running node, filled in while it starts.

@@ -105,13 +105,14 @@ Outcome<> end_first_start(const std::string& dir, uint64_t id) { return write_ow
 Outcome<> await_greeting(const std::string& dir, uint64_t id,
                          const raft::RaftTransportService& service,
                          std::chrono::milliseconds patience) {
-  const auto end = std::chrono::steady_clock::now() + patience;
-  while (std::chrono::steady_clock::now() < end) {
+  constexpr std::chrono::milliseconds kNap(5);
+  // Counts its own naps: on a machine that is too busy to greet or to be greeted, they take longer.
+  for (auto waited = 0 * kNap; waited < patience; waited += kNap) {
     if (service.is_taken_for_member()) {
       TRY(write_owner(dir, id, kLostDisk));
       return fail(lost_disk(dir, id));
     }
-    std::this_thread::sleep_for(std::chrono::milliseconds(5));
+    std::this_thread::sleep_for(kNap);
   }
   return end_first_start(dir, id);
 }

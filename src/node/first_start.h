@@ -6,12 +6,13 @@
 //
 // A node that starts alone in an empty directory may not be new. It may have grown to a cluster
 // since, and now its disk is lost or not mounted. It would lead a second, empty cluster at the same
-// address, and confirm writes that the others never get. But they go on calling it, and greet it
-// as a member within half a second of its being back (`ShardHost::greet_peers`). So it answers its
-// first clients a second after its port has opened. If it is greeted before, it ends, and so does
-// each later start until it is told its peers. Then it begins anew as one of them, in doubt about
-// what it may have promised (docs/consensus.md). A greeting that comes later only has it print a
-// line, as anybody who reaches the port can send one.
+// address, and confirm writes that the others never get. But they greet it as a member again and
+// again (`ShardHost::greet_peers`), and reach it within half a second of its being back, or one and
+// a half if nothing had answered at its address. So it answers its first clients two seconds after
+// its port has opened. If it is greeted before, it ends, and so does each later start until it is
+// told its peers. Then it begins anew as one of them, in doubt about what it may have promised
+// (docs/consensus.md). A greeting that comes later only has it print a line, as anybody who reaches
+// the port can send one.
 
 #pragma once
 

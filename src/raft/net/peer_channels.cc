@@ -65,13 +65,7 @@ const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string&
 
 void PeerChannels::greet(NodeId node, const std::string& address) {
   const auto channel = message_channel(node, address);
-  const bool is_connected = channel && channel->connect(0ms);
-  {
-    MutexLock lock(mutex_);
-    const auto known = channels_.find(node);
-    if (known == channels_.end()) return;
-    if (std::exchange(known->second.is_greeted, is_connected) || !is_connected) return;
-  }
+  if (!channel) return;
   channel->call_async(
       pb::RaftService::kDeliver, {},
       {.timeout = 5s, .metadata = {{std::string(kMemberHeader), std::to_string(node)}}},

@@ -48,9 +48,8 @@ class PeerChannels {
   // while the peer's certificate is still being fetched.
   Outcome<wire::Channel> message_channel(NodeId node, const std::string& address);
 
-  // To be called again and again by a member of a cluster, for another one. Connects to it, if it
-  // can, and sends `kMemberHeader` over each new connection: whoever has lost its disk learns so
-  // that it is a member. Never waits.
+  // Sends `kMemberHeader`, and connects for it if need be. A member of a cluster does so to each
+  // other one again and again: whoever has lost its disk learns so that it is a member. Never waits.
   void greet(NodeId node, const std::string& address);
 
   // Tells the operator, once, if a call has failed because the peer cannot prove who it is.
@@ -62,7 +61,6 @@ class PeerChannels {
     uint64_t pins;  // their version when these were opened
     wire::Channel messages;
     wire::Channel calls;
-    bool is_greeted = false;  // over the present connection
   };
 
   Outcome<wire::Channel> find_or_open(NodeId node, const std::string& address,

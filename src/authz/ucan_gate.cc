@@ -31,6 +31,10 @@ edge::Payer payer_of(const KelbrantDid& subject) {
 
 uint64_t ms_since_epoch(const Clock& clock) { return std::max<int64_t>(clock.now_ms(), 0); }
 
+std::unexpected<edge::Status> revoked(const Cid& cid) {
+  return fail(edge::permission_denied(fmt::format("delegation {} is revoked", cid.to_text())));
+}
+
 edge::Status missing_delegations(const std::vector<std::string>& cids) {
   return edge::failed_precondition(fmt::format("{}{}", kMissingDelegations, fmt::join(cids, ",")));
 }
@@ -46,9 +50,8 @@ struct UcanGate::VerifiedProof : Proof {
 edge::Result<> UcanGate::check_holds(const VerifiedProof& proof, const RevocationSet& revocations,
                                      uint64_t now_ms) {
   TRY(check_times(proof.delegation, now_ms));
-  if (!TRY(revocations.is_revoked(proof.cid))) return {};
-  return fail(edge::permission_denied(
-      fmt::format("delegation {} is revoked", delegation_cid(proof.envelope).to_text())));
+  if (TRY(revocations.is_revoked(proof.cid))) return revoked(delegation_cid(proof.envelope));
+  return {};
 }
 
 // Caches the proofs whose signature is good, since checking one costs more than all else. It keeps
@@ -157,13 +160,17 @@ edge::Result<Invocation> UcanGate::read_invocation(const edge::Call& call) const
   return std::move(*invocation);
 }
 
-// The store is asked for each proof at every call, whatever the cache remembers.
+// The store is asked for each proof at every call, whatever the cache remembers. It soon removes
+// what was revoked, and that is missing for good.
 edge::Result<std::vector<Bytes>> UcanGate::find_envelopes(const std::vector<Cid>& cids) const {
   std::vector<Bytes> envelopes;
   std::vector<std::string> missing;
   for (const Cid& cid : cids) {
-    if (auto envelope = delegations_->find(cid.to_bytes())) {
+    const Bytes key = cid.to_bytes();
+    if (auto envelope = delegations_->find(key)) {
       envelopes.push_back(std::move(*envelope));
+    } else if (revocations_->is_revoked(key).value_or(false)) {
+      return revoked(cid);
     } else {
       missing.push_back(cid.to_text());
     }

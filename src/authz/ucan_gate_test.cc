@@ -310,7 +310,12 @@ TEST_F(UcanGateTest, ARevokedRootEndsWhatWasPassedOn) {
   const Bytes call = Asking{.by = kAgent, .proofs = {root, leaf}}.sign();
   EXPECT_EQ(ask(call), kNoError);
   revoke(root);
-  EXPECT_THAT(ask(call), HasSubstr(delegation_cid(root).to_text() + " is revoked"));
+  const std::string refusal = ask(call);
+  EXPECT_THAT(refusal, HasSubstr(delegation_cid(root).to_text() + " is revoked"));
+  // Also once they are gone, since putting them again would not help.
+  must(DelegationStore(store.shared(), key_of(kCustodian).public_key(), revocations, clock).tidy());
+  EXPECT_EQ(delegations->find(delegation_cid(leaf).to_bytes()), std::nullopt);
+  EXPECT_EQ(ask(call), refusal);
 
   // While a snapshot is being installed, a revocation may be among the rows still to come.
   const Bytes other = Asking{.by = kAgent, .proofs = {grant}}.sign();

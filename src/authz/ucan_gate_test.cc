@@ -377,13 +377,18 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
 
 TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
   const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), revocations, clock);
-  const auto put = [&](const Grant& grant) {
-    const Bytes envelope = grant.sign();
-    return error_text(kept.put({{{delegation_cid(envelope).to_bytes(), envelope}}}));
+  const auto put_all = [&](std::initializer_list<Grant> grants) {
+    std::vector<pb::DelegationEnvelope> sent;
+    for (const Grant& grant : grants) {
+      const Bytes envelope = grant.sign();
+      sent.push_back({delegation_cid(envelope).to_bytes(), envelope});
+    }
+    return error_text(kept.put(sent));
   };
+  const auto put = [&](const Grant& grant) { return put_all({grant}); };
   ASSERT_EQ(put({.from = kCustodian, .to = kOperator}), kNoError);
-  ASSERT_EQ(put({.from = kCustodian, .to = kStranger}), kNoError);
   ASSERT_EQ(put({.from = kOperator, .to = kAgent}), kNoError);
+  ASSERT_EQ(put({.from = kOperator, .to = kStranger}), kNoError);
   Grant large{.from = kAgent, .to = kAgent, .expires_s = kNow + 10};
   large.command += '/' + std::string(DelegationStore::kMaxEnvelopeBytes - 1000, 'x');
   std::string refusal;
@@ -393,10 +398,14 @@ TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
     refusal = put(large);
   }
   EXPECT_THAT(refusal, HasSubstr("the delegations that follow from one grant"));
-  // Whoever has it from the same grant shares the limit, and others do not.
+  // Whoever has it from the same grant shares the limit. Others do not, even if somebody has given
+  // them a right from that grant that lasts longer than their own.
   const std::string command = large.command + 'y';
+  const Grant by_stranger{.from = kStranger, .to = kAgent, .command = command};
   EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);
-  EXPECT_EQ(put({.from = kStranger, .to = kAgent, .command = command}), kNoError);
+  EXPECT_EQ(put(by_stranger), refusal);
+  const Grant to_stranger{.from = kCustodian, .to = kStranger, .expires_s = kNow + 100};
+  EXPECT_EQ(put_all({to_stranger, by_stranger}), kNoError);
 
   must(kept.tidy());
   EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);

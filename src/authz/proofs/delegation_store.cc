@@ -72,6 +72,13 @@ struct DelegationStore::Standing {
     return account.empty() && audience.key() ? Account(as_view(*audience.key())) : account;
   }
 
+  // Anybody may give a right to whom he likes. So a longer chain from another's account does not
+  // count, however long it lasts: that account may be full.
+  bool replaces(const Standing& known, uint64_t now_s) const {
+    return known.until < now_s || chain.size() < known.chain.size() ||
+           (account == known.account && known.until < until);
+  }
+
   uint64_t until = 0;    // in epoch seconds; 0 if no chain leads to the issuer
   Account account = {};  // empty for the custodian
   Bytes chain = {};      // the CIDs of its links, one after the other
@@ -125,7 +132,7 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
     return fail(Error(
         Error::kResourceExhausted,
         fmt::format("the delegations that follow from one grant may take {} MiB on a node: wait "
-                    "until some have expired",
+                    "until some have expired, or revoke some",
                     kMaxAccountBytes >> 20)));
   }
   TRY(txn.commit());
@@ -140,24 +147,20 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
 // signatures: that of a delegation is checked only once a chain leads to its issuer.
 Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& links) const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
-  struct Reached {
-    size_t position;
-    Standing by;  // of the issuer
-  };
-  std::vector<Reached> reached;
+  std::vector<size_t> reached;  // those sent first, as a chain mostly begins with them, come last
   std::unordered_multimap<Bytes, size_t> waiting;  // by issuers to whom no chain leads yet
-  for (size_t i = 0; i < links.size(); ++i) {
-    Standing standing = standing_of(txn, links[i].issuer);
-    if (standing.until >= now_s) {
-      reached.push_back({i, std::move(standing)});
+  for (size_t i = links.size(); i-- > 0;) {
+    if (standing_of(txn, links[i].issuer).until >= now_s) {
+      reached.push_back(i);
     } else {
       waiting.emplace(holder_id(*custodian_, *links[i].issuer.key()), i);
     }
   }
   while (!reached.empty()) {
-    const auto [position, by] = std::move(reached.back());
+    const size_t position = reached.back();
     reached.pop_back();
     Link& link = links[position];
+    const Standing by = standing_of(txn, link.issuer);
     const uint64_t until = std::min(by.until, link.expires_s.value_or(kNever));
     if (until < now_s) return refuse(position, "it has expired");
     if (is_revoked(link.cid)) return refuse(position, "it is revoked");
@@ -169,13 +172,13 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     if (!holder || by.chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) continue;
     const Standing standing{until, link.account, by.chain + Bytes(link.cid)};
     const Bytes id = holder_id(*custodian_, *holder);
-    if (standing_of(txn, link.audience).until < until) {
+    if (standing.replaces(standing_of(txn, link.audience), now_s)) {
       const Bytes row = standing.encode();
       link.standing_size = row.size();
       TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(id), row));
     }
     const auto [first, last] = waiting.equal_range(id);
-    for (auto next = first; next != last; ++next) reached.push_back({next->second, standing});
+    for (auto next = first; next != last; ++next) reached.push_back(next->second);
     waiting.erase(first, last);
   }
   if (waiting.empty()) return {};

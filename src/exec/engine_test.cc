@@ -17,6 +17,7 @@
 #include "base/testing/fault_file_system.h"
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
+#include "base/text/base64.h"
 #include "exec/commit_queue.h"
 #include "exec/outcome.h"
 #include "exec/replica/proposals.h"
@@ -24,11 +25,13 @@
 #include "exec/row.h"
 #include "exec/testing/scripts.h"
 #include "graph/error.h"
+#include "graph/pb/history.h"
 #include "graph/records.h"
 #include "index/vector/registry.h"
 #include "storage/testing/samples.h"
 #include "storage/testing/shard_image.h"
 #include "storage/uuid.h"
+#include "wire/codec.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -152,6 +155,47 @@ TEST_F(EngineTest, ATagListConfinesWritingScriptsToo) {
   }
   EXPECT_EQ(run("MATCH (n {uuid: $c}) DELETE n", only_g1), "1 rows, 0 created, 1 batches\n");
   EXPECT_EQ(run("MATCH (n) RETURN n, n.x"), "n | n.x\n(A) | 1\n(B) | null\n");
+}
+
+// What facts remember lies in their attributes, and those are the caller's own.
+TEST_F(EngineTest, AnInventedHistoryChangesNoFactOfAnotherTenant) {
+  run("CREATE ({uuid: $a, group_id: 'g2'})\n"
+      "MATCH (a {uuid: $a}) MERGE (a)-[:R {uuid: $r, group_id: 'g2'}]->(a) "
+      "MERGE (a)-[:R {uuid: '00000000-0000-0000-0000-000000000000', group_id: 'g2'}]->(a)");
+  constexpr std::string_view kOthers = "MATCH ({uuid: $a})-[r]->() RETURN properties(r)";
+  const std::string others = run(kOthers);
+  EXPECT_THAT(others, HasSubstr("-000000000000"));
+  const auto history = [](graph::Telling telling) {
+    const graph::History invented{.tellings = {std::move(telling)}};
+    return fmt::format("fact_history: '{}'", to_base64(wire::encode(invented)));
+  };
+  const ScriptOptions only_g1{.scope = std::vector{AclTag::group_for("g1")}};
+  for (const std::string& attribute :
+       {history({.until_us = 5, .record = numbered_uuid('r').to_bytes()}), history({.until_us = 5}),
+        std::string("earlier_period_of: $r")}) {
+    run(fmt::format("MERGE (b {{uuid: $b, group_id: 'g1'}}) "
+                    "MERGE (b)-[:R {{uuid: $s, group_id: 'g1', {}}}]->(b)",
+                    attribute),
+        only_g1);
+    EXPECT_EQ(run("MATCH ()-[s {uuid: $s}]->() DELETE s", only_g1),
+              "1 rows, 0 created, 1 batches\n");
+    EXPECT_EQ(run(kOthers), others) << attribute;
+  }
+}
+
+TEST_F(EngineTest, WhatDeletedFactsRememberCountsAsMemoryOfTheScript) {
+  const graph::History longest{.tellings = std::vector<graph::Telling>(4096)};
+  const Params params{{"history", Value(to_base64(wire::encode(longest)))}};
+  must(engine_->execute("CREATE (:Hub {uuid: '00000000-0000-0000-0000-000000000001'})"));
+  for (int i = 0; i < 10; ++i) {
+    must(engine_->execute("MATCH (n:Hub) MERGE (n)-[:R {uuid: $u, fact_history: $history}]->(n)",
+                          {{"u", Value(storage::uuid_text(storage::random_uuid()))},
+                           {"history", params.at("history")}}));
+  }
+  const auto ledger = std::make_shared<Ledger>(8 << 20);
+  EXPECT_EQ(run("MATCH (n:Hub) DETACH DELETE n", {.account = ledger->account()}),
+            "the query keeps more than 4 MiB in memory at a time\n");
+  EXPECT_EQ(run("MATCH (n:Hub) DETACH DELETE n"), "1 rows, 0 created, 1 batches\n");
 }
 
 TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {

@@ -206,7 +206,9 @@ class ClauseCheck {
   }
 
   Result<> add(const plan::EdgeUuidSeek& seek) {
-    if (!seek.edge_bound && !seek.src_bound && !seek.dst_bound) TRY(begin(seek.edge_var));
+    // In (a)-[{uuid: …}]->(a) it is the source that binds the target.
+    const bool is_dst_known = seek.dst_bound && seek.dst_var != seek.src_var;
+    if (!seek.edge_bound && !seek.src_bound && !is_dst_known) TRY(begin(seek.edge_var));
     bind({seek.edge_var, seek.src_var, seek.dst_var});
     return {};
   }

@@ -158,7 +158,7 @@ struct Filter {
 
 struct ProjectItem {
   const Expr* expr;
-  // The name of the column, different from every other of its projection unless two aliases agree.
+  // The name of the column, different from every other of its projection.
   std::string_view name;
   // False when the expression itself gives the name, as `n.name` does.
   bool aliased;

@@ -62,6 +62,11 @@ class ColumnNames {
     }
   }
 
+  // An alias stands for the first column that is given it.
+  std::string_view take_alias(std::string_view alias) {
+    return given_.insert(alias).second ? alias : take(std::string(alias));
+  }
+
   // `natural`, or the first free of natural_2, natural_3, …
   std::string_view take(const std::string& natural) {
     std::string_view name = arena_.copy(natural);
@@ -78,7 +83,8 @@ class ColumnNames {
 
  private:
   Arena& arena_;
-  std::unordered_set<std::string_view> taken_;
+  std::unordered_set<std::string_view> taken_;  // all aliases among them
+  std::unordered_set<std::string_view> given_;
   std::unordered_map<std::string_view, uint64_t> next_;
 };
 
@@ -251,7 +257,7 @@ const PlanNode* StatementPlanner::project(const PlanNode* input, const ast::With
     const auto* call = ast::as<ast::FnCall>(*item.expr);
     const bool aggregate = contains_aggregate(*item.expr);
     const std::string natural = aggregate && call == nullptr ? "expr" : column_name(*item.expr);
-    const std::string_view name = item.alias ? *item.alias : names.take(natural);
+    const std::string_view name = item.alias ? names.take_alias(*item.alias) : names.take(natural);
     if (aggregate) {
       aggregates.push_back({name, item.expr, call != nullptr && call->distinct});
     } else {

@@ -284,7 +284,8 @@ const PlanNode* StatementPlanner::project(const PlanNode* input, const ast::With
 }
 
 // An aggregation leaves nothing but its columns, so ORDER BY count(*) has to mean the column
-// count(*).
+// count(*). A name means the column that is called so, though it may stand for something else in
+// the expression of another one.
 std::span<const ast::SortKey> StatementPlanner::keys_of_columns(
     std::span<const ast::SortKey> keys, std::span<const plan::ProjectItem> group,
     std::span<const plan::AggregateItem> aggregates) {
@@ -293,7 +294,9 @@ std::span<const ast::SortKey> StatementPlanner::keys_of_columns(
   for (const plan::AggregateItem& item : aggregates) columns.emplace(debug(*item.expr), item.name);
   std::vector<ast::SortKey> found;
   for (const ast::SortKey& key : keys) {
-    const auto column = columns.find(debug(*key.expr));
+    const auto* name = ast::as<ast::Ident>(*key.expr);
+    const bool is_named = name && scope_.contains(name->name);
+    const auto column = is_named ? columns.end() : columns.find(debug(*key.expr));
     found.push_back(
         {column == columns.end() ? key.expr : make(ast::Ident{column->second}), key.descending});
   }

@@ -305,25 +305,23 @@ Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_i
   while (true) {
     const uint64_t term = TRY(catch_up_to_write());
     rivize::Txn txn = store().begin();
-    pb::SchemaMap names = TRY(graph::get_schema_map({txn, store(), shard()}));
+    const pb::SchemaMap known = TRY(graph::get_schema_map({txn, store(), shard()}));
     // An edge of another shard may have brought a type that took one of the ids.
-    if (rejection && graph::room_of(names) == room_before) return fail(*std::move(rejection));
-    room_before = graph::room_of(names);
-    pb::EffectsBatch batch{.shard_id = shard(), .created_at_us = Clock::system().now_us()};
-    const auto give = [&](Names wanted, auto intern, auto& added) {
-      for (const std::string_view name : wanted) {
-        const auto [id, newly_assigned] = intern(names, name);
-        if (newly_assigned) added.emplace(name, id);
-      }
-    };
-    give(labels, graph::intern_label, batch.interned);
-    give(etypes, graph::intern_etype, batch.interned_etypes);
-    if (batch.interned.empty() && batch.interned_etypes.empty()) return {};
+    if (rejection && graph::room_of(known) == room_before) return fail(*std::move(rejection));
+    room_before = graph::room_of(known);
+    pb::SchemaMap added = graph::new_names(known, labels, etypes);
+    if (added.labels.empty() && added.etypes.empty()) return {};
 
-    const uint64_t room = graph::room_of(names);
-    const uint64_t of_group = group_id ? room_of_names_[*group_id] + room - room_before : 0;
-    if (group_id && room + of_group > graph::kMaxCallerId) return fail(too_many_names());
+    const uint64_t room = graph::room_of(added);
+    const uint64_t of_group = group_id ? room_of_names_[*group_id] + room : 0;
+    if (group_id && room_before + room + of_group > graph::kMaxCallerId) {
+      return fail(too_many_names());
+    }
 
+    const pb::EffectsBatch batch{.shard_id = shard(),
+                                 .created_at_us = Clock::system().now_us(),
+                                 .interned = std::move(added.labels),
+                                 .interned_etypes = std::move(added.etypes)};
     const Result<ApplyReply> applied = propose(wire::encode(batch), term);
     if (applied) {
       if (group_id) room_of_names_[*group_id] = of_group;

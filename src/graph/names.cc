@@ -1,9 +1,10 @@
 #include "graph/names.h"
 
+#include <iterator>
 #include <optional>
-#include <span>
 #include <string>
 #include <utility>
+#include <vector>
 
 #include "graph/rows.h"
 
@@ -37,18 +38,39 @@ Interned intern(pb::SchemaMap& names, Ids& ids, Builtins builtins, std::string_v
   return {id, true};
 }
 
+// There may be tens of thousands on both sides.
 Result<> add(Ids& ids, Builtins builtins, const Ids& added) {
+  constexpr uint32_t kEnd = storage::SchemaRegistry::kUnknown;
+  std::vector<bool> is_taken(kEnd);
+  for (const auto& [name, id] : ids) is_taken[std::min(id, kEnd - 1)] = true;
+  std::vector<Ids::value_type> fresh;
   for (const auto& [name, id] : added) {
-    const auto has_id = [id](const Ids::value_type& pair) { return pair.second == id; };
     const std::optional<uint32_t> known = id_of(ids, builtins, name);
     if (known == id) continue;
-    if (known || id < kFirstCustomId || id >= storage::SchemaRegistry::kUnknown ||
-        std::ranges::any_of(ids, has_id)) {
+    if (known || id < kFirstCustomId || id >= kEnd || is_taken[id]) {
       return fail(invalid_batch("schema assignment conflicts with the stored map"));
     }
-    ids.emplace(name, id);
+    is_taken[id] = true;
+    fresh.emplace_back(name, id);
   }
+  std::vector<Ids::value_type> all;
+  all.reserve(ids.size() + fresh.size());
+  std::ranges::merge(ids, fresh, std::back_inserter(all));
+  ids = Ids(std::move(all));
   return {};
+}
+
+// The ids for those that have none, from `next` on.
+Ids new_ids(const Ids& ids, Builtins builtins, std::span<const std::string_view> names,
+            uint32_t& next) {
+  std::vector<std::string_view> sorted(names.begin(), names.end());
+  std::ranges::sort(sorted);
+  sorted.erase(std::ranges::unique(sorted).begin(), sorted.end());
+  Ids added;
+  for (const std::string_view name : sorted) {
+    if (!id_of(ids, builtins, name)) added.emplace(name, next++);
+  }
+  return added;
 }
 
 }  // namespace
@@ -59,6 +81,13 @@ Interned intern_label(pb::SchemaMap& names, std::string_view name) {
 
 Interned intern_etype(pb::SchemaMap& names, std::string_view name) {
   return intern(names, names.etypes, kBuiltinEtypes, name);
+}
+
+pb::SchemaMap new_names(const pb::SchemaMap& known, std::span<const std::string_view> labels,
+                        std::span<const std::string_view> etypes) {
+  uint32_t next = next_custom_id(known);
+  return {.labels = new_ids(known.labels, kBuiltinLabels, labels, next),
+          .etypes = new_ids(known.etypes, kBuiltinEtypes, etypes, next)};
 }
 
 Result<> add_names(pb::SchemaMap& names, const pb::SchemaMap& added) {

@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <span>
 #include <string_view>
 
 #include "graph/builtins/names.h"
@@ -32,6 +33,10 @@ struct Interned {
 // The id of a name; a new name is added with the next free one. Names are compared byte by byte.
 Interned intern_label(pb::SchemaMap& names, std::string_view name);
 Interned intern_etype(pb::SchemaMap& names, std::string_view name);
+
+// Those of the names that have no id yet, with the next free ones.
+pb::SchemaMap new_names(const pb::SchemaMap& known, std::span<const std::string_view> labels,
+                        std::span<const std::string_view> etypes);
 
 // Adds what a batch brings. Fails if that would give a name a second id, or an id a second name:
 // stored records would change their meaning.

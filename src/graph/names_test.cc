@@ -17,6 +17,8 @@ TEST(Names, LabelsAndEdgeTypesDrawFromOneCounter) {
   EXPECT_EQ(intern_label(names, "Topic"), (Interned{6, false}));
   EXPECT_EQ(intern_label(names, ""), (Interned{8, true}));
   EXPECT_EQ(names, (pb::SchemaMap{.labels = {{"", 8}, {"Topic", 6}}, .etypes = {{"Topic", 7}}}));
+  EXPECT_EQ(new_names(names, {{"Saga", "C", "Topic", "A", "C"}}, {{"C"}}),
+            (pb::SchemaMap{.labels = {{"A", 9}, {"C", 10}}, .etypes = {{"C", 11}}}));
 }
 
 TEST(Names, AreFoundByIdAndIdsByName) {

@@ -92,8 +92,11 @@ TEST(ClusterNode, KeepsItsId) {
               testing::EndsWith(" belongs to node 0, and this is node 1"));
   must(start_as(0));
 
-  // A file that cannot be read does not make the directory a new one.
+  // A damaged file is written anew, and one that cannot be read does not make the directory new.
   const std::string path = dir / "node-id";
+  must(FileSystem::real().replace_file(path, path + ".tmp", "?"));
+  must(start_as(0));
+  EXPECT_EQ(must(FileSystem::real().read_file(path, 64)), "0\n");
   must(FileSystem::real().remove(path));
   ASSERT_EQ(::symlink("node-id", path.c_str()), 0);
   EXPECT_FALSE(start_as(1));

@@ -9,6 +9,7 @@
 
 #include <fmt/core.h>
 
+#include "base/env.h"
 #include "base/files/file.h"
 #include "base/text/text.h"
 #include "node/group_store.h"
@@ -33,7 +34,8 @@ Outcome<> write_owner(const std::string& dir, uint64_t id, std::string_view rema
 Outcome<std::vector<std::string>> stores_in(const std::string& dir) {
   std::vector<std::string> names = TRY(in_context("list " + dir, FileSystem::real().list(dir)));
   std::erase_if(names, [](std::string_view name) {
-    return name != "dod-raft" && name != "meta" && !name.starts_with("data-");
+    const bool is_shard = name.starts_with("data-") && !name.contains('.');
+    return name != "dod-raft" && name != "meta" && !is_shard;
   });
   for (std::string& name : names) name = dir + '/' + name;
   return names;
@@ -71,16 +73,17 @@ Failure lost_disk(const std::string& dir, uint64_t id) {
 // What is known of the node, if the directory is its own.
 Outcome<Past> read_owner(const std::string& dir, uint64_t id) {
   const std::string path = dir + "/node-id";
-  const IoResult<Bytes> stored = FileSystem::real().read_file(path, 64);
-  if (!stored && stored.error().is_not_found()) {
-    // The file is older than any store. If only the file is gone, others count on the node.
+  IoResult<Bytes> stored = FileSystem::real().read_file(path, 64);
+  if (!stored && stored.error().is_not_found()) stored = Bytes();
+  const Bytes content = TRY(in_context("read " + path, std::move(stored)));
+  const std::string_view text = trim_white_space(content);
+  const std::string_view owner = text.substr(0, text.find(' '));
+  if (!parse_decimal(owner)) {
+    // The file is older than any store. If only it is lost or damaged, others count on the node.
     const bool is_new = std::ranges::none_of(TRY(stores_in(dir)), is_filled);
     TRY(write_owner(dir, id, is_new ? kFirstStart : ""));
     return is_new ? Past::kNone : Past::kKnown;
   }
-  const Bytes content = TRY(in_context("read " + path, stored));
-  const std::string_view text = trim_white_space(content);
-  const std::string_view owner = text.substr(0, text.find(' '));
   if (owner != std::to_string(id)) {
     return fail(Failure{fmt::format("{} belongs to node {}, and this is node {}", dir, owner, id)});
   }

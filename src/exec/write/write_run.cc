@@ -326,7 +326,7 @@ Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {
   const auto refresh_as = [&](RuntimeValue& value, const Uuid16& uuid, auto load) -> Result<bool> {
     if (outside_->touches(uuid)) return true;
     auto element = TRY((context_.*load)(uuid));
-    if (!element) return deleted_by_chunks_.contains(uuid);
+    if (!element) return context_.overlay.touches(uuid) || deleted_by_chunks_.contains(uuid);
     value = RuntimeValue(std::move(element));
     return true;
   };

@@ -185,7 +185,7 @@ class Node:
     def is_listening(self):
         assert self.is_running(), f"the node has ended: {self.output()}"
         host, port = self.address.split(":")
-        with contextlib.suppress(ConnectionRefusedError):
+        with contextlib.suppress(ConnectionError):
             socket.create_connection((host, int(port))).close()
             return True
 

@@ -91,8 +91,8 @@ Node::~Node() {
 Result<std::unique_ptr<edge::Server>> bring_up(Node& node) {
   print_tls_status(node.tls.get(), node.config.data_dir);
   log_line("kelbrant {}", build_info::line());
-  edge::Listener listener = TRY(edge::Listener::bind(node.config.listen));
-  node.config.listen = listener.address();
+  if (!node.listener) node.listener = TRY(edge::Listener::bind(node.config.listen));
+  node.config.listen = node.listener->address();
   TRY(start_parts(node));
   const bool has_custodian = node.handles.host && node.config.cluster.custodian_pubkey;
   INVARIANT(!has_custodian || node.handles.gate, "without its gate the node is open to everybody");
@@ -108,8 +108,8 @@ Result<std::unique_ptr<edge::Server>> bring_up(Node& node) {
   if (node.tls) options.tls = node.tls->server_config();
   service::add_methods(node.handles, node.routes);
   edge::add_reflection(node.routes);
-  auto server =
-      TRY(edge::Server::start(std::move(listener), std::move(node.routes), std::move(options)));
+  auto server = TRY(
+      edge::Server::start(std::move(*node.listener), std::move(node.routes), std::move(options)));
   TRY(open_to_clients(node));
   return server;
 }

@@ -7,11 +7,13 @@
 #include <atomic>
 #include <chrono>
 #include <memory>
+#include <optional>
 #include <string>
 #include <utility>
 #include <vector>
 
 #include "base/result.h"
+#include "edge/listener.h"
 #include "edge/routes.h"
 #include "edge/server.h"
 #include "exec/engine.h"
@@ -54,7 +56,8 @@ struct Node {
   std::shared_ptr<meta::MetaHandle> meta_handle;  // null without a cluster
   std::shared_ptr<ConsoleServer> console;         // null if it is off or its address is busy
 
-  std::atomic<bool> is_open = true;  // to clients, and not only to other nodes
+  std::optional<edge::Listener> listener;  // from when it binds its port until it serves there
+  std::atomic<bool> is_open = true;        // to clients, and not only to other nodes
 
   std::vector<std::shared_ptr<exec::Engine>> shards;  // in ascending order
   edge::Routes routes;                                // for methods of no service

@@ -245,7 +245,9 @@ Result<> open_cluster_node(Node& node) {
   // A new directory keeps the id and the peers that it is opened with. If the address is taken,
   // they may be wrong as well, so neither is stored.
   const auto owner = FileSystem::real().stat(node.config.data_dir + "/node-id");
-  if (!owner && owner.error().is_not_found()) TRY(edge::Listener::bind(node.config.listen));
+  if (!owner && owner.error().is_not_found()) {
+    node.listener = TRY(edge::Listener::bind(node.config.listen));
+  }
   return in_bring_up(open(node));
 }
 

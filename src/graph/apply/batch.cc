@@ -3,6 +3,7 @@
 #include <optional>
 #include <utility>
 
+#include "base/threads/computing_turn.h"
 #include "graph/apply/new_names.h"
 #include "graph/apply/packs/batches.h"
 #include "graph/apply/packs/cleanup.h"
@@ -98,7 +99,7 @@ Result<> StateMachine::preflight(const Store& store, uint32_t shard, const pb::E
   constexpr uint64_t kSmall = 4 << 20;
   const Result<> tried = run(Purpose::kEstimate, kSmall);
   if (!is_too_large(tried)) return tried;
-  const MutexLock lock(large_trials_);
+  const Slots::Slot turn = large_trials_.wait(ComputingTurn::caller());
   return run_whole();
 }
 

@@ -5,7 +5,7 @@
 
 #include <cstdint>
 
-#include "base/threads/mutex.h"
+#include "base/threads/slots.h"
 #include "graph/applied.h"
 #include "graph/apply/context.h"
 #include "graph/apply/feed.h"
@@ -34,13 +34,13 @@ class StateMachine {
   // origin. `apply_committed` decides again, with what other batches have changed meanwhile.
   Result<> preflight(const Store& store, uint32_t shard, const pb::EffectsBatch& batch,
                      pb::WriteOrigin origin = pb::WriteOrigin::kNormal,
-                     Callers callers = Callers::kOne) EXCLUDES(large_trials_);
+                     Callers callers = Callers::kOne);
 
   Feed& feed() { return feed_; }
 
  private:
   Feed feed_;
-  Mutex large_trials_;
+  Slots large_trials_{1};
 };
 
 // Applies one effect, nested in `depth` mirrors.

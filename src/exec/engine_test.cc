@@ -183,19 +183,31 @@ TEST_F(EngineTest, AnInventedHistoryChangesNoFactOfAnotherTenant) {
   }
 }
 
-TEST_F(EngineTest, WhatDeletedFactsRememberCountsAsMemoryOfTheScript) {
+TEST_F(EngineTest, WhatGoesWithADeletedNodeCountsAsMemoryOfTheScript) {
   const graph::History longest{.tellings = std::vector<graph::Telling>(4096)};
-  const Params params{{"history", Value(to_base64(wire::encode(longest)))}};
-  must(engine_->execute("CREATE (:Hub {uuid: '00000000-0000-0000-0000-000000000001'})"));
-  for (int i = 0; i < 10; ++i) {
-    must(engine_->execute("MATCH (n:Hub) MERGE (n)-[:R {uuid: $u, fact_history: $history}]->(n)",
-                          {{"u", Value(storage::uuid_text(storage::random_uuid()))},
-                           {"history", params.at("history")}}));
+  struct Case {
+    int relationships;
+    Bytes history;
+    uint64_t memory;
+    std::string_view refusal;
+  };
+  for (const Case& each :
+       {Case{10, to_base64(wire::encode(longest)), 4 << 20,
+             "the query keeps more than 4 MiB in memory at a time\n"},
+        Case{300, "", 64 << 10, "the query keeps more than 0 MiB in memory at a time\n"}}) {
+    Value::List uuids;
+    for (int i = 0; i < each.relationships; ++i) {
+      uuids.emplace_back(storage::uuid_text(storage::random_uuid()));
+    }
+    run("CREATE (n:Hub {uuid: $a})");
+    must(engine_->execute(
+        "MATCH (n:Hub) UNWIND $uuids AS u MERGE (n)-[:R {uuid: u, fact_history: $history}]->(n)",
+        {{"uuids", Value(std::move(uuids))}, {"history", Value(each.history)}}));
+    const auto ledger = std::make_shared<Ledger>(2 * each.memory);
+    constexpr std::string_view kDelete = "MATCH (n:Hub) DETACH DELETE n";
+    EXPECT_EQ(run(kDelete, {.account = ledger->account()}), each.refusal);
+    EXPECT_EQ(run(kDelete), "1 rows, 0 created, 1 batches\n");
   }
-  const auto ledger = std::make_shared<Ledger>(8 << 20);
-  EXPECT_EQ(run("MATCH (n:Hub) DETACH DELETE n", {.account = ledger->account()}),
-            "the query keeps more than 4 MiB in memory at a time\n");
-  EXPECT_EQ(run("MATCH (n:Hub) DETACH DELETE n"), "1 rows, 0 created, 1 batches\n");
 }
 
 TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {

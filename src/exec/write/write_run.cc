@@ -96,10 +96,11 @@ Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) con
 
 // --- Changes ---
 
+constexpr uint64_t kInTables = 300;  // roughly, of those by which the overlay finds an element
+
 // Counts the memory of `staged` in place of that of the record before it.
 template <typename Element>
 Result<> WriteRun::keep(const Element& staged, const Overlay::Staged<Element>* before) {
-  constexpr uint64_t kInTables = 300;  // roughly, of those by which the overlay finds an element
   if (before && before->record) staged_memory_.give_back(kInTables + memory_of(*before->record));
   return staged_memory_.add(context_.memory, kInTables + memory_of(staged));
 }
@@ -188,8 +189,10 @@ Result<std::vector<Uuid16>> WriteRun::stored_edges_of(const Uuid16& node) {
   std::vector<Uuid16> edges;
   TRY(graph::scan_incident_edges(context_.at(), node,
                                  [&](storage::Role, const Uuid16& edge) -> Result<> {
-                                   if (!context_.overlay.edge(edge)) edges.push_back(edge);
-                                   return {};
+                                   TRY(context_.check_wanted());
+                                   if (context_.overlay.edge(edge)) return {};
+                                   edges.push_back(edge);
+                                   return staged_memory_.add(context_.memory, kInTables);
                                  }));
   return edges;
 }

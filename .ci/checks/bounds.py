@@ -596,27 +596,52 @@ def searches_by_the_thousand(alpha):
     print(sum(not call.done() for call in calls), "searches still go on")
 
 
+def newcomers_to_beta(node):
+    return [agent_of(node, f"newcomer-{i}", "--command", "/memory", "--group", "beta") for i in range(10)]
+
+
+def check_waits_of(newcomers):
+    waits = []
+    for newcomer in newcomers:
+        began = time.monotonic()
+        newcomer.ListGoals(group_id="beta")
+        waits.append(time.monotonic() - began)
+    print(f"a newcomer waited {max(waits):.2f} s")
+    assert max(waits) < WAIT
+
+
+LIST_GOALS = "MemoryService/ListGoals", memory_pb2.ListGoalsRequest(group_id="alpha").SerializeToString()
+
+
 @check
 def chains_of_proofs_that_are_new_each_time():
     """As they are more than the node remembers."""
     with tenants("alpha", "beta") as (node, alpha, _):
-        newcomers = [agent_of(node, f"newcomer-{i}", "--command", "/memory", "--group", "beta")
-                     for i in range(10)]
+        newcomers = newcomers_to_beta(node)
         grant, invocations = alpha.proofs, []
         for _ in range(4):
             alpha.proofs = grant + [delegation(alpha, meta={"note": "x" * 60_000}) for _ in range(30)]
             for i in range(0, 31, 10):
                 alpha.Put(delegations=alpha.proofs[i:i + 10])
             invocations.append(alpha.invocation("/memory/goal"))
-        request = memory_pb2.ListGoalsRequest(group_id="alpha").SerializeToString()
-        calls = flood(own_channel(node), "MemoryService/ListGoals", request, *invocations)
-        waits = []
-        for newcomer in newcomers:
-            began = time.monotonic()
-            newcomer.ListGoals(group_id="beta")
-            waits.append(time.monotonic() - began)
-        print(f"a newcomer waited {max(waits):.2f} s; {sum(call.done() for call in calls)} calls had ended")
-        assert max(waits) < WAIT
+        calls = flood(own_channel(node), *LIST_GOALS, *invocations)
+        check_waits_of(newcomers)
+        print(sum(call.done() for call in calls), "calls had ended")
+
+
+@check
+def claims_to_the_group_of_another():
+    """With a proof that takes a while to read, before it turns out to have nothing to do with it."""
+    with contextlib.ExitStack() as nodes:
+        with on_cores(CORES):
+            node, alpha, beta = nodes.enter_context(tenants("alpha", "beta"))
+        newcomers = newcomers_to_beta(node)
+        alpha.proofs = [delegation(alpha, meta={str(i): [1] * 60 for i in range(130)})]
+        alpha.Put(delegations=alpha.proofs)
+        alpha.grant["subject"] = beta.grant["subject"]
+        calls = [flood(own_channel(node), *LIST_GOALS, alpha.invocation("/memory/goal")) for _ in range(4)]
+        check_waits_of(newcomers)
+        del calls
 
 
 @check

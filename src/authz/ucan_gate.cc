@@ -125,7 +125,7 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
   if (!required->admits(invocation.command)) {
     return fail(not_authorized(invocation.command, required->command.text()));
   }
-  std::vector<ProofPointer> verified = TRY(follow_chain(invocation));
+  std::vector<ProofPointer> verified = TRY(follow_chain(call, invocation));
   const Proofs proofs(verified.begin(), verified.end());
   PinnedPacks packs = pinned_packs(invocation, proofs);
   TRY(check_reach(*required, invocation.subject, packs));
@@ -180,7 +180,7 @@ edge::Result<std::vector<Bytes>> UcanGate::find_envelopes(const std::vector<Cid>
 }
 
 edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
-    const Invocation& invocation) const {
+    const edge::Call& call, const Invocation& invocation) const {
   std::vector<Bytes> envelopes = TRY(find_envelopes(invocation.proofs));
   const uint64_t now_ms = ms_since_epoch(clock_);
   Slots::Slot turn;
@@ -194,7 +194,12 @@ edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
     if (is_known) {
       TRY(walk.follow(*proof));
     } else {
-      if (!turn) turn = computing_.wait(payer_of(invocation.subject).name);
+      // Anybody may claim a subject. Before the first delegation, the custodian's, has shown it,
+      // callers are told apart by their connections.
+      if (!turn) {
+        turn = computing_.wait(i == 0 ? fmt::format("{}", fmt::ptr(&call.peer()))
+                                      : payer_of(invocation.subject).name);
+      }
       auto decoded = DelegationStore::check(key, envelopes[i]);
       if (!decoded) return fail(missing_delegations({cid.to_text()}));
       const Ed25519PublicKey* const issuer = decoded->delegation.issuer.key();
@@ -206,6 +211,7 @@ edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
     }
     TRY(check_holds(*proof, *revocations_, now_ms));
     if (!is_known) cache_->add(proof);
+    if (i == 0) turn.reset();
     proofs.push_back(std::move(proof));
   }
   TRY(walk.arrive());

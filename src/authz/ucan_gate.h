@@ -60,7 +60,8 @@ class UcanGate final : public edge::Gate {
 
   edge::Result<Invocation> read_invocation(const edge::Call& call) const;
   edge::Result<std::vector<Bytes>> find_envelopes(const std::vector<Cid>& cids) const;
-  edge::Result<std::vector<ProofPointer>> follow_chain(const Invocation& invocation) const;
+  edge::Result<std::vector<ProofPointer>> follow_chain(const edge::Call& call,
+                                                       const Invocation& invocation) const;
   static edge::Result<> check_holds(const VerifiedProof& proof, const RevocationSet& revocations,
                                     uint64_t now_ms);
 

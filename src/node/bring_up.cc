@@ -91,7 +91,7 @@ Node::~Node() {
 Result<std::unique_ptr<edge::Server>> bring_up(Node& node) {
   print_tls_status(node.tls.get(), node.config.data_dir);
   log_line("kelbrant {}", build_info::line());
-  if (!node.listener) node.listener = TRY(edge::Listener::bind(node.config.listen));
+  if (!node.listener) node.listener.emplace(TRY(edge::Listener::bind(node.config.listen)));
   node.config.listen = node.listener->address();
   TRY(start_parts(node));
   const bool has_custodian = node.handles.host && node.config.cluster.custodian_pubkey;

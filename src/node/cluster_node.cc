@@ -246,7 +246,7 @@ Result<> open_cluster_node(Node& node) {
   // they may be wrong as well, so neither is stored.
   const auto owner = FileSystem::real().stat(node.config.data_dir + "/node-id");
   if (!owner && owner.error().is_not_found()) {
-    node.listener = TRY(edge::Listener::bind(node.config.listen));
+    node.listener.emplace(TRY(edge::Listener::bind(node.config.listen)));
   }
   return in_bring_up(open(node));
 }

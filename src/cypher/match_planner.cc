@@ -1,7 +1,8 @@
 // MATCH: where the rows of each pattern start, its hops, and one filter over all of them.
 //
 // The seeks are the only optimisation: an equality on the first node's uuid, or on one of its
-// indexed properties, replaces the scan.
+// indexed properties, replaces the scan. A pattern without one there is followed both ways from
+// a later node that is known or has a uuid.
 
 #include <algorithm>
 #include <utility>
@@ -90,7 +91,8 @@ Result<const PlanNode*> StatementPlanner::match(const ast::Match& clause) {
 Result<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path, Conjuncts& conjuncts) {
   if (const PlanNode* seek = edge_seek(path, conjuncts)) return seek;
   const auto& elements = path.elements;
-  const auto& first = std::get<ast::NodePattern>(elements.front());
+  const size_t start = start_of(path, conjuncts);
+  const auto& first = std::get<ast::NodePattern>(elements[start]);
   const PlanNode* plan = nullptr;
   std::string_view from;
   if (first.var && scope_.contains(*first.var)) {
@@ -107,14 +109,26 @@ Result<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path, Con
     plan = anchor(from, first, conjuncts);
   }
 
-  for (size_t i = 1; i < elements.size(); i += 2) {
+  const auto follow = [&](const ast::RelPattern& rel, size_t to, bool extends_path) {
     plan = narrowed(plan, conjuncts);
-    plan::Expand expand = hop(from, std::get<ast::RelPattern>(elements[i]),
-                              std::get<ast::NodePattern>(elements[i + 1]), conjuncts);
+    plan::Expand expand = hop(from, rel, std::get<ast::NodePattern>(elements[to]), conjuncts);
     expand.path_var = path.name;
-    expand.extends_path = path.name && i > 1;
+    expand.extends_path = path.name && extends_path;
     plan = chain(plan, expand);
     from = expand.to_var;
+  };
+  const std::string_view start_var = from;
+  for (size_t i = start + 1; i < elements.size(); i += 2) {
+    follow(std::get<ast::RelPattern>(elements[i]), i + 1, i > 1);
+  }
+  from = start_var;
+  for (size_t i = start; i > 0; i -= 2) {
+    auto back = std::get<ast::RelPattern>(elements[i - 1]);
+    if (back.direction != ast::Direction::kUndirected) {
+      const bool is_out = back.direction == ast::Direction::kOut;
+      back.direction = is_out ? ast::Direction::kIn : ast::Direction::kOut;
+    }
+    follow(back, i - 2, false);
   }
   if (path.name) {
     if (elements.size() == 1) {
@@ -129,6 +143,38 @@ Result<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path, Con
     binds_.push_back(*path.name);
   }
   return plan;
+}
+
+// The place of the node that the pattern is followed from. Paths and lists of relationships hold
+// what they pass in the order of the pattern, so no hop that gives one is followed backwards.
+size_t StatementPlanner::start_of(const ast::PathPattern& path, const Conjuncts& conjuncts) const {
+  if (path.name) return 0;
+  const auto in_scope = [&](std::string_view name) { return scope_.contains(name); };
+  for (size_t i = 0; i < path.elements.size(); i += 2) {
+    if (i > 0) {
+      const auto& rel = std::get<ast::RelPattern>(path.elements[i - 1]);
+      if (rel.var_length && rel.var) return 0;
+    }
+    const auto& node = std::get<ast::NodePattern>(path.elements[i]);
+    const auto finds = [&](std::string_view property, const Expr& value) {
+      // A group may have millions of nodes, so its name does not keep the pattern here.
+      const bool indexed = i == 0 && node.labels.size() == 1 && property != "group_id" &&
+                           node_index_id(property, node.labels.front()).has_value();
+      return (property == "uuid" || indexed) && reads_only(value, in_scope);
+    };
+    const auto is_lookup = [&](const Expr* conjunct) {
+      const auto equality = equality_on(*node.var, *conjunct);
+      return equality && finds(equality->property, *equality->value);
+    };
+    if (node.var && in_scope(*node.var)) return i;
+    if (std::ranges::any_of(entries_of(node.props), [&](const ast::MapEntry& entry) {
+          return finds(entry.key, *entry.value);
+        })) {
+      return i;
+    }
+    if (node.var && std::ranges::any_of(first_of(conjuncts), is_lookup)) return i;
+  }
+  return 0;
 }
 
 // (a)-[r {uuid: …}]->(b) starts from the relationship. Null for any other pattern.

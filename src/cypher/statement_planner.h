@@ -62,6 +62,7 @@ class StatementPlanner {
   // MATCH, in match_planner.cc.
   Result<const PlanNode*> match(const ast::Match& clause);
   Result<const PlanNode*> path(const ast::PathPattern& path, Conjuncts& conjuncts);
+  size_t start_of(const ast::PathPattern& path, const Conjuncts& conjuncts) const;
   const PlanNode* edge_seek(const ast::PathPattern& path, Conjuncts& conjuncts);
   const PlanNode* anchor(std::string_view var, const ast::NodePattern& node, Conjuncts& conjuncts);
   plan::Expand hop(std::string_view from, const ast::RelPattern& rel, const ast::NodePattern& to,

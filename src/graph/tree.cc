@@ -116,7 +116,14 @@ uint32_t next_tree_ordinal(uint32_t ordinal) {
   return ordinal == std::numeric_limits<uint32_t>::max() ? ordinal : ordinal + 1;
 }
 
-Result<Siblings*> KnownChildren::of(const Uuid16& parent, std::span<const std::string> names) {
+void Siblings::add(const Siblings& others) {
+  by_name.insert(others.by_name.begin(), others.by_name.end());
+  next_ordinal = std::max(next_ordinal, others.next_ordinal);
+  unused_ordinal = std::max(unused_ordinal, others.unused_ordinal);
+}
+
+Result<const Siblings*> KnownChildren::of(const Uuid16& parent,
+                                          std::span<const std::string> names) {
   const auto [known, is_new] = known_.try_emplace(parent);
   Siblings& siblings = known->second;
   bool has_news = is_new;

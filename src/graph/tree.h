@@ -56,6 +56,9 @@ struct Siblings {
   std::unordered_map<std::string, std::optional<TreeChild>> by_name;  // null: there is none
   uint32_t next_ordinal = 0;                                          // after those that exist
   uint32_t unused_ordinal = 0;                                        // after deleted ones, too
+
+  // Keeps what it has.
+  void add(const Siblings& others);
 };
 
 // The children that a write has to know. A node may have very many, so they are read before the
@@ -68,7 +71,7 @@ class KnownChildren {
 
   // Reads the children, unless it knows of all these names. The pointer holds as long as this
   // object.
-  Result<Siblings*> of(const Uuid16& parent, std::span<const std::string> names);
+  Result<const Siblings*> of(const Uuid16& parent, std::span<const std::string> names);
 
   // Goes on with a later transaction. False if so much was written in between that the children
   // have to be read anew.

@@ -5,6 +5,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -102,8 +103,8 @@ class TreeBuilder {
     if (depth >= kMaxTreeDepth) return fail(too_deep());
 
     const std::vector<std::string> names = names_of(specs);
-    graph::Siblings none;
-    graph::Siblings& siblings = is_new ? none : *TRY(children_.of(parent, names));
+    graph::Siblings& siblings = siblings_[parent];
+    if (!is_new) siblings.add(*TRY(children_.of(parent, names)));
     std::unordered_set<std::string_view> named;
     for (size_t i = 0; i < specs.size(); ++i) {
       if (names[i].empty()) return fail(empty_name());
@@ -126,6 +127,8 @@ class TreeBuilder {
   const std::string_view group_id_;
   const Bytes acl_tag_;
   const std::string_view label_;
+  // With those that are being added. If others overtake this write, it is built anew without them.
+  std::unordered_map<Uuid16, graph::Siblings> siblings_;
 };
 
 class Trees {

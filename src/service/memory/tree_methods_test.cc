@@ -121,5 +121,22 @@ TEST_F(TreeMethods, ThoseWhoAddAtTheSameTimeShareNoPlaceAndNoName) {
   for (size_t i = 0; i < tree.children.size(); ++i) EXPECT_EQ(tree.children[i].ordinal, i);
 }
 
+// Each call takes so long that the others overtake it.
+TEST_F(TreeMethods, LargeTreesOfSeveralCallersAreStoredWhole) {
+  constexpr int kCallers = 3;
+  constexpr int kSteps = 3000;
+  {
+    std::vector<std::jthread> callers;
+    for (int caller = 0; caller < kCallers; ++caller) {
+      callers.emplace_back([&, caller] {
+        Specs steps;
+        for (int i = 0; i < kSteps; ++i) steps.push_back({fmt::format("{} {}", caller, i)});
+        must(upsert(std::move(steps)));
+      });
+    }
+  }
+  EXPECT_EQ(must(upsert({})).children.size(), kCallers * kSteps);
+}
+
 }  // namespace
 }  // namespace kelbrant::service

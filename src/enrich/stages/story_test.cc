@@ -244,6 +244,10 @@ TEST(Story, KeepsOneFactOfASentenceForEachTime) {
        {"2023-04-30", "2023-05-06"}},
       {"one year", {{"2021", acme("2019", "2019")}}, {"2019", "2019-12"}, {"2018", "2020"}},
       {"part of a year", {{"2024", acme("2023-03", "2023")}}, {"2023-12"}, {"2023-02", "2024"}},
+      {"years of which the last has begun",
+       {{"2021-05", acme("2019", "2021")}},
+       {"2021-12"},
+       {"2022"}},
   };
   for (const Retelling& retelling : cases) {
     SCOPED_TRACE(retelling.name);

@@ -81,6 +81,9 @@ class Facts {
   Result<std::map<Uuid16, Fact*>> beside(const Uuid16& fact);
   Result<std::vector<graph::Period>> periods(const Uuid16& fact);
   Result<> replace(const Uuid16& fact, const Uuid16* by);
+  // Its periods are worked out anew, and those of the facts beside it that have not ended by then.
+  void note_change(const Uuid16& fact, int64_t since_us = graph::kForever);
+  Result<std::set<Uuid16>> affected();
   Result<> store(const Uuid16& fact);
 
   GraphChanges& changes_;
@@ -88,7 +91,7 @@ class Facts {
   KeptMemory counted_;
   std::map<Uuid16, std::optional<Fact>> known_;
   std::map<std::pair<Uuid16, Uuid16>, std::map<std::string, Uuid16>> sentences_;  // by entities
-  std::set<Uuid16> changed_;
+  std::map<Uuid16, int64_t> changed_;  // and since when that may matter to those beside it
 };
 
 }  // namespace kelbrant::exec

@@ -631,17 +631,20 @@ def chains_of_proofs_that_are_new_each_time():
 
 @check
 def claims_to_the_group_of_another():
-    """With a proof that takes a while to read, before it turns out to have nothing to do with it."""
+    """With a proof that takes a while to read before it turns out to have nothing to do with it, and more
+    behind it that nobody has to read."""
     with contextlib.ExitStack() as nodes:
         with on_cores(CORES):
             node, alpha, beta = nodes.enter_context(tenants("alpha", "beta"))
         newcomers = newcomers_to_beta(node)
-        alpha.proofs = [delegation(alpha, meta={str(i): [1] * 60 for i in range(130)})]
+        slow = delegation(alpha, meta={str(i): [1] * 60 for i in range(130)})
+        alpha.proofs = [slow] + [delegation(alpha, meta={"note": "x" * 60_000}) for _ in range(15)]
         alpha.Put(delegations=alpha.proofs)
         alpha.grant["subject"] = beta.grant["subject"]
         calls = [flood(own_channel(node), *LIST_GOALS, alpha.invocation("/memory/goal")) for _ in range(4)]
         check_waits_of(newcomers)
         del calls
+        assert memory_of(node, "VmHWM") < 1024 * MIB
 
 
 @check

@@ -160,58 +160,54 @@ edge::Result<Invocation> UcanGate::read_invocation(const edge::Call& call) const
   return std::move(*invocation);
 }
 
-// The store is asked for each proof at every call, whatever the cache remembers. It soon removes
-// what was revoked, and that is missing for good.
-edge::Result<std::vector<Bytes>> UcanGate::find_envelopes(const std::vector<Cid>& cids) const {
-  std::vector<Bytes> envelopes;
+// The store soon removes what was revoked, and that is missing for good.
+edge::Result<> UcanGate::check_stored(const std::vector<Cid>& cids) const {
   std::vector<std::string> missing;
   for (const Cid& cid : cids) {
     const Bytes key = cid.to_bytes();
-    if (auto envelope = delegations_->find(key)) {
-      envelopes.push_back(std::move(*envelope));
-    } else if (revocations_->is_revoked(key).value_or(false)) {
-      return revoked(cid);
-    } else {
-      missing.push_back(cid.to_text());
-    }
+    if (delegations_->find(key)) continue;
+    if (revocations_->is_revoked(key).value_or(false)) return revoked(cid);
+    missing.push_back(cid.to_text());
   }
   if (!missing.empty()) return fail(missing_delegations(missing));
-  return envelopes;
+  return {};
 }
 
 edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
     const edge::Call& call, const Invocation& invocation) const {
-  std::vector<Bytes> envelopes = TRY(find_envelopes(invocation.proofs));
+  TRY(check_stored(invocation.proofs));
   const uint64_t now_ms = ms_since_epoch(clock_);
   Slots::Slot turn;
   std::vector<ProofPointer> proofs;
   ChainWalk walk(invocation);
-  for (size_t i = 0; i < envelopes.size(); ++i) {
-    const Cid& cid = invocation.proofs[i];
+  for (const Cid& cid : invocation.proofs) {
+    const bool is_first = proofs.empty();
     const Bytes key = cid.to_bytes();
+    // One at a time, as a chain may have 2 MiB, and many calls wait here.
+    Bytes envelope = delegations_->find(key).value_or(Bytes());
     ProofPointer proof = cache_->find(key);
-    const bool is_known = proof && proof->envelope == envelopes[i];
+    const bool is_known = proof && proof->envelope == envelope;
     if (is_known) {
       TRY(walk.follow(*proof));
     } else {
       // Anybody may claim a subject. Before the first delegation, the custodian's, has shown it,
       // callers are told apart by their connections.
       if (!turn) {
-        turn = computing_.wait(i == 0 ? fmt::format("{}", fmt::ptr(&call.peer()))
-                                      : payer_of(invocation.subject).name);
+        turn = computing_.wait(is_first ? fmt::format("{}", fmt::ptr(&call.peer()))
+                                        : payer_of(invocation.subject).name);
       }
-      auto decoded = DelegationStore::check(key, envelopes[i]);
+      auto decoded = DelegationStore::check(key, envelope);
       if (!decoded) return fail(missing_delegations({cid.to_text()}));
       const Ed25519PublicKey* const issuer = decoded->delegation.issuer.key();
       proof = std::make_shared<const VerifiedProof>(
           Proof{std::move(decoded->delegation), !issuer || *issuer == custodian_}, key,
-          std::move(envelopes[i]));
+          std::move(envelope));
       TRY(walk.follow(*proof));
       if (!decoded->envelope.is_signed(custodian_)) return refuse(wrong_signature());
     }
     TRY(check_holds(*proof, *revocations_, now_ms));
     if (!is_known) cache_->add(proof);
-    if (i == 0) turn.reset();
+    if (is_first) turn.reset();
     proofs.push_back(std::move(proof));
   }
   TRY(walk.arrive());

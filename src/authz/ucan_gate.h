@@ -59,7 +59,7 @@ class UcanGate final : public edge::Gate {
   using ProofPointer = std::shared_ptr<const VerifiedProof>;
 
   edge::Result<Invocation> read_invocation(const edge::Call& call) const;
-  edge::Result<std::vector<Bytes>> find_envelopes(const std::vector<Cid>& cids) const;
+  edge::Result<> check_stored(const std::vector<Cid>& cids) const;
   edge::Result<std::vector<ProofPointer>> follow_chain(const edge::Call& call,
                                                        const Invocation& invocation) const;
   static edge::Result<> check_holds(const VerifiedProof& proof, const RevocationSet& revocations,

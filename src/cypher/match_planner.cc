@@ -106,7 +106,7 @@ Result<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path, Con
     constrain(from, first, conjuncts);
   } else {
     from = first.var ? *first.var : anonymous();
-    plan = anchor(from, first, conjuncts);
+    plan = anchor(from, first, start == 0, conjuncts);
   }
 
   const auto follow = [&](const ast::RelPattern& rel, size_t to, bool extends_path) {
@@ -212,7 +212,7 @@ const PlanNode* StatementPlanner::edge_seek(const ast::PathPattern& path, Conjun
 
 // The cheapest way to the nodes that a pattern starts with.
 const PlanNode* StatementPlanner::anchor(std::string_view var, const ast::NodePattern& node,
-                                         Conjuncts& conjuncts) {
+                                         bool is_first, Conjuncts& conjuncts) {
   Conjuncts own;
   constrain(var, node.props, own);
   conjuncts.insert(conjuncts.begin(), own.begin(), own.end());
@@ -233,7 +233,7 @@ const PlanNode* StatementPlanner::anchor(std::string_view var, const ast::NodePa
 
   const PlanNode* plan = nullptr;
   if (const Expr* by_uuid = take([](std::string_view key) { return key == "uuid"; })) {
-    plan = make(plan::UuidSeek{var, node.labels, equality_on(var, *by_uuid)->value});
+    plan = make(plan::UuidSeek{var, node.labels, equality_on(var, *by_uuid)->value, is_first});
   } else if (node.labels.size() == 1) {
     const std::string_view label = node.labels.front();
     if (const Expr* indexed =

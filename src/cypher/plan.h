@@ -44,6 +44,8 @@ struct UuidSeek {
   std::string_view var;
   Names labels;
   const Expr* uuid;
+  // Of the first node of a pattern: a value that is no uuid is an error. Elsewhere no node has it.
+  bool is_strict;
 };
 
 // The relationship with this uuid, if it is of any of the types, with its source and target.

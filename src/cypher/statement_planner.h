@@ -64,7 +64,8 @@ class StatementPlanner {
   Result<const PlanNode*> path(const ast::PathPattern& path, Conjuncts& conjuncts);
   size_t start_of(const ast::PathPattern& path, const Conjuncts& conjuncts) const;
   const PlanNode* edge_seek(const ast::PathPattern& path, Conjuncts& conjuncts);
-  const PlanNode* anchor(std::string_view var, const ast::NodePattern& node, Conjuncts& conjuncts);
+  const PlanNode* anchor(std::string_view var, const ast::NodePattern& node, bool is_first,
+                         Conjuncts& conjuncts);
   plan::Expand hop(std::string_view from, const ast::RelPattern& rel, const ast::NodePattern& to,
                    Conjuncts& conjuncts);
   Conjuncts split_and(const Expr* predicate) const;

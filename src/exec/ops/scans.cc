@@ -33,15 +33,19 @@ namespace keys = storage::keys;
 
 class UuidSeekOp final : public Operator {
  public:
-  UuidSeekOp(Names labels, ExpressionPtr uuid, Slot var)
-      : labels_(labels), uuid_(std::move(uuid)), var_(var) {}
+  UuidSeekOp(const plan::UuidSeek& seek, Slots& slots)
+      : labels_(seek.labels),
+        uuid_(compile(*seek.uuid, slots)),
+        var_(slots.bind(seek.var)),
+        is_strict_(seek.is_strict) {}
 
   void restart() override { is_done_ = false; }
 
   Result<bool> next(ExecContext& context, Row& row) override {
     if (std::exchange(is_done_, true)) return false;
-    const Uuid16 uuid = TRY(value_to_uuid16(TRY(uuid_->eval(row, context))));
-    NodeRef node = TRY(context.load_node(uuid));
+    const Result<Uuid16> uuid = value_to_uuid16(TRY(uuid_->eval(row, context)));
+    if (!uuid && !is_strict_) return false;
+    NodeRef node = TRY(context.load_node(TRY(uuid)));
     if (!node || !labels_.admits(node->record, context)) return false;
     row[var_] = RuntimeValue(std::move(node));
     return true;
@@ -51,6 +55,7 @@ class UuidSeekOp final : public Operator {
   const ListedLabels labels_;
   const ExpressionPtr uuid_;
   const Slot var_;
+  const bool is_strict_;
   bool is_done_ = false;
 };
 
@@ -495,8 +500,7 @@ class ProcedureCallOp final : public Operator {
 }  // namespace
 
 OperatorPtr make(const plan::UuidSeek& seek, Slots& slots) {
-  ExpressionPtr uuid = compile(*seek.uuid, slots);
-  return std::make_unique<UuidSeekOp>(seek.labels, std::move(uuid), slots.bind(seek.var));
+  return std::make_unique<UuidSeekOp>(seek, slots);
 }
 
 OperatorPtr make(const plan::EdgeUuidSeek& seek, Slots& slots) {

@@ -13,8 +13,8 @@ void ComputingTurn::take_again() {
     length_ = std::min(2 * length_, kLongest);
     slot_.reset();
   }
-  // New calls and those that compute for long, which are a group of their own, take turns.
-  slot_ = caller_->wait("long");
+  // New calls and those that compute for long are two groups, which take turns.
+  slot_ = caller_->wait(length_ == kFirst ? "new" : "long");
   until_ = {};
 }
 

@@ -54,8 +54,9 @@ class ComputingTurn {
   Slots::Slot slot_;
   // Longer each time, so that of a thousand searches some end before the others begin; but not so
   // long that a new call would feel it.
+  static constexpr std::chrono::milliseconds kFirst{100};
   static constexpr std::chrono::milliseconds kLongest{400};
-  std::chrono::milliseconds length_{100};
+  std::chrono::milliseconds length_ = kFirst;
   std::chrono::steady_clock::time_point until_;  // once others have been seen to wait
 };
 

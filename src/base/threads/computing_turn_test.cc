@@ -3,6 +3,7 @@
 #include <atomic>
 #include <chrono>
 #include <thread>
+#include <vector>
 
 #include "base/testing/test.h"
 #include "base/threads/doorbell.h"
@@ -46,6 +47,25 @@ TEST(ComputingTurn, OfALongCallLetsNewOnesGoFirst) {
     ComputingTurn::renew();
     return is_served.load();
   }));
+}
+
+TEST(ComputingTurn, OfAShortCallDoesNotWaitForAllLongOnes) {
+  Slots caller(1);
+  const ComputingTurn own(caller.wait());
+  std::atomic<int> served = 0;
+  std::vector<std::jthread> long_calls;
+  for (int i = 0; i < 30; ++i) {
+    long_calls.emplace_back([&] {
+      const Slots::Slot slot = caller.wait("long");
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+      ++served;
+    });
+  }
+  std::this_thread::sleep_for(std::chrono::milliseconds(30));  // so that most of them wait
+  ComputingTurn::pass_on();
+  ComputingTurn::renew();
+  EXPECT_LT(served, 20);
+  ComputingTurn::pass_on();
 }
 
 TEST(ComputingTurn, OfALongCallStaysShort) {

@@ -28,8 +28,8 @@ void WriteGate::leave() {
 
 void WriteGate::hand_over() {
   const auto held = std::chrono::steady_clock::now() - held_since_;
-  holders_queue_->charge(
-      holder_, std::chrono::duration_cast<std::chrono::microseconds>(held).count());
+  holders_queue_->charge(holder_,
+                         std::chrono::duration_cast<std::chrono::microseconds>(held).count());
   const bool is_overtaken = !background_.empty() && overtaken_ == kMostOvertaking;
   FairQueue<Waiter>& queue = clients_.empty() || is_overtaken ? background_ : clients_;
   if (queue.empty()) {

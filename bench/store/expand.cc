@@ -1,5 +1,5 @@
 // Walking from nodes to all their neighbours, from a warm cache: for the first time since a flush,
-// which means to read all rows of each edge, and again.
+// which means to ask the new tables about each edge, and again.
 
 #include <vector>
 

@@ -143,24 +143,22 @@ bool may_differ(const ShardView& at, const Uuid16& node, Role role, const Neighb
 }
 
 // Drops those whose rows do not agree. Reads no rows of edges that have stayed as they were at the
-// moment `in_order`, if there is one, and returns whether it has read any.
-Result<bool> check(const ShardView& at, const Uuid16& node, Role role,
-                   std::optional<rivize::Moment> in_order, const std::stop_token& caller,
-                   std::vector<Neighbor>& neighbors) {
-  bool has_read = false;
+// moment `in_order`, if there is one.
+Result<> check(const ShardView& at, const Uuid16& node, Role role,
+               std::optional<rivize::Moment> in_order, const std::stop_token& caller,
+               std::vector<Neighbor>& neighbors) {
   size_t kept = 0;
   for (const Neighbor neighbor : neighbors) {
     if (caller.stop_requested()) {
       return fail(Error(Error::kCancelled, "nobody waits for the edges"));
     }
     const bool is_known = in_order && !may_differ(at, node, role, neighbor, *in_order);
-    has_read |= !is_known;
     if (is_known || TRY(edge_agrees(at, neighbor.edge, role, ends_of(node, role, neighbor)))) {
       neighbors[kept++] = neighbor;
     }
   }
   neighbors.resize(kept);
-  return has_read;
+  return {};
 }
 
 // `other`: null for all neighbours.
@@ -175,9 +173,12 @@ Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Ro
   const size_t listed = neighbors.size();
   storage::CheckedWalks& walks = at.store.checked_walks();
   const uint64_t walk = xxh3(Key::of(prefix, role, other ? other->view() : ByteView()));
-  const bool has_read = TRY(check(at, node, role, walks.find(walk), caller, neighbors));
+  const std::optional<rivize::Moment> in_order = walks.find(walk);
+  TRY(check(at, node, role, in_order, caller, neighbors));
   const bool saw_only_commits = at.txn.size_of_writes() == 0;
-  if (has_read && neighbors.size() == listed && saw_only_commits) walks.add(walk, at.txn.moment());
+  if (neighbors.size() == listed && saw_only_commits && in_order < at.txn.moment()) {
+    walks.add(walk, at.txn.moment());
+  }
   return neighbors;
 }
 

@@ -59,8 +59,8 @@ class Txn {
                                         FunctionRef<void(ByteView key)> visit);
 
   // Whether the key may have another value than at `other`, before or after this transaction's
-  // moment. Takes much less time than `find`, as it looks only at what has not been flushed since:
-  // for trusting again what was once derived from rows.
+  // moment. Takes much less time than `find`, as it looks only where new versions are: for trusting
+  // again what was once derived from rows.
   bool may_differ(ColumnFamily& family, Moment other, ByteView key);
 
   // With a `ttl` other than 0 the key reads as deleted once that time has passed.

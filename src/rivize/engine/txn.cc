@@ -99,12 +99,17 @@ class Txn::Impl {
     const std::shared_ptr<const View> outdated = renew_view();
     const FamilyView& committed = (*view_)[family.slot];
     const auto [earlier, later] = std::minmax({other_seq, snapshot_seq()});
-    if (committed.flushed_seq > earlier) return true;
+    const bool is_flushed = committed.flushed_seq > earlier;
+    if (is_flushed && committed.levels->dropped_seq() > earlier) return true;
     const auto is_older = [&](const auto& memtable) { return memtable->max_seq() <= earlier; };
-    if (writes_.empty() && std::ranges::all_of(committed.memtables, is_older)) return false;
+    if (!is_flushed && writes_.empty() && std::ranges::all_of(committed.memtables, is_older)) {
+      return false;
+    }
 
     const LookupKey key = hashed_key(family.comparator(), user_key);
-    return writes_.find(family, key) != nullptr || committed.written_in_memory(key, earlier, later);
+    return writes_.find(family, key) != nullptr ||
+           committed.written_in_memory(key, earlier, later) ||
+           (is_flushed && committed.levels->newest_seq(key, earlier).value_or(kMaxSeq) != 0);
   }
 
   bool is_overdue() const {

@@ -292,12 +292,26 @@ TEST_F(TxnTest, TellsWhichKeysMayDifferFromAnotherMoment) {
   ASSERT_OK(after.put(a, "quiet", "1"));
   EXPECT_TRUE(after.may_differ(a, first, "quiet"));
 
-  // From here on, no memtable tells what was written.
+  // The merge leaves no table to show that the key was removed.
   ASSERT_OK(db->settle());
   EXPECT_TRUE(db->begin().may_differ(a, first, "k"));
   const Moment settled = db->begin().moment();
   ASSERT_OK(db.put("a", "later", "1"));
   EXPECT_FALSE(db->begin().may_differ(a, settled, "k"));
+}
+
+TEST_F(TxnTest, TellsWhichKeysMayDifferAlsoFromTables) {
+  TestDb flushed(unified_options(disk, "flushed"));  // and not merged
+  for (const char* key : {"changed", "removed", "quiet"}) ASSERT_OK(flushed.put("a", key, "1"));
+  ASSERT_OK(flushed->settle());
+  const Moment first = flushed->begin().moment();
+  ASSERT_OK(flushed.put("a", "changed", "2"));
+  ASSERT_OK(flushed.remove("a", "removed"));
+  ASSERT_OK(flushed->settle());
+  Txn txn = flushed->begin();
+  EXPECT_TRUE(txn.may_differ(flushed["a"], first, "changed"));
+  EXPECT_TRUE(txn.may_differ(flushed["a"], first, "removed"));
+  EXPECT_FALSE(txn.may_differ(flushed["a"], first, "quiet"));
 }
 
 TEST_F(TxnTest, TellsWhetherWhatAThreadHasReadStillHolds) {

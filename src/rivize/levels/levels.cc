@@ -53,8 +53,9 @@ std::shared_ptr<const Levels> Levels::load(const TableSpace& space, std::vector<
   return std::make_shared<const Levels>(space.comparator, std::move(levels));
 }
 
-Levels::Levels(Comparator comparator, std::vector<std::vector<TableRef>> levels)
-    : comparator_(comparator), levels_(std::move(levels)) {
+Levels::Levels(Comparator comparator, std::vector<std::vector<TableRef>> levels,
+               uint64_t dropped_seq)
+    : comparator_(comparator), levels_(std::move(levels)), dropped_seq_(dropped_seq) {
   while (!levels_.empty() && levels_.back().empty()) levels_.pop_back();
   if (levels_.empty()) levels_.emplace_back();
 
@@ -83,7 +84,13 @@ std::shared_ptr<const Levels> Levels::with(const LevelEdit& edit) const {
     std::vector<TableRef>& level = level_for(levels, *table);
     level.insert(table->meta().level == 0 ? level.begin() : level.end(), table);
   }
-  return std::make_shared<const Levels>(comparator_, std::move(levels));
+  uint64_t dropped_seq = dropped_seq_;
+  if (edit.added.empty() || edit.added.front()->meta().level + 1 >= depth()) {
+    for (const TableRef& table : edit.removed) {
+      dropped_seq = std::max(dropped_seq, table->meta().max_seq);
+    }
+  }
+  return std::make_shared<const Levels>(comparator_, std::move(levels), dropped_seq);
 }
 
 Result<std::optional<KeyVersion>> Levels::find(const LookupKey& key, uint64_t snapshot,

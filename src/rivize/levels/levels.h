@@ -38,7 +38,8 @@ class Levels {
   // From the records of a MANIFEST; none for a new family.
   static std::shared_ptr<const Levels> load(const TableSpace& space, std::vector<SstMeta> records);
 
-  Levels(Comparator comparator, std::vector<std::vector<TableRef>> levels);
+  Levels(Comparator comparator, std::vector<std::vector<TableRef>> levels,
+         uint64_t dropped_seq = 0);
   Levels(const Levels&) = delete;
   Levels& operator=(const Levels&) = delete;
 
@@ -54,6 +55,10 @@ class Levels {
   // The sequence of the key's newest version, of whatever kind, if it is above `above`; else 0.
   // Tables with nothing newer are not touched.
   Result<uint64_t> newest_seq(const LookupKey& key, uint64_t above) const;
+
+  // Since the open, no key's newest version above this sequence was dropped: tombstones and expired
+  // values leave the last level.
+  uint64_t dropped_seq() const { return dropped_seq_; }
 
   // Prefetches what `get` will read for these keys, if it is in the block cache.
   void prefetch(std::span<const ByteView> keys) const;
@@ -81,6 +86,7 @@ class Levels {
   std::vector<std::vector<TableRef>> levels_;
   std::vector<Run> runs_;
   uint64_t max_seq_ = 0;
+  const uint64_t dropped_seq_;
   uint64_t bytes_ = 0;
 };
 

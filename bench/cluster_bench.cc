@@ -71,10 +71,7 @@ constexpr uint64_t kEntities = 1000;  // on each side
 
 void put(const TestCluster& nodes, uint32_t shard, std::vector<pb::Effect> effects) {
   must(nodes.engine(nodes.leader(shard), shard)
-           ->commit(exec::CommitMode::kForeground,
-                    [&](const storage::Store&, uint32_t) -> Result<pb::EffectsBatch> {
-                      return pb::EffectsBatch{.shard_id = shard, .effects = std::move(effects)};
-                    }));
+           ->commit(exec::CommitMode::kForeground, {.effects = std::move(effects)}));
 }
 
 // Outbox rows a second that are delivered from shard 1 to shard 2 on another node.

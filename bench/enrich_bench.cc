@@ -132,19 +132,14 @@ class Shard {
     uint64_t turns = 0;
     const auto start = steady_clock::now();
     for (; goes_on(); ++turns) {
-      must(engine_->commit(
-          exec::CommitMode::kForeground,
-          [&](const graph::Store&, uint32_t id) -> Result<pb::EffectsBatch> {
-            graph::CanonicalEpisode turn =
-                graph::canonicalize({.group_id = "client",
-                                     .content = "hello",
-                                     .enrich_mode = pb::EnrichMode::kDisabled},
-                                    {}, added_++, 1, {});
-            pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
-            batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
-            batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
-            return batch;
-          }));
+      must(engine_->commit(exec::CommitMode::kForeground, [&](exec::Batch& batch) -> Result<> {
+        graph::CanonicalEpisode turn = graph::canonicalize(
+            {.group_id = "client", .content = "hello", .enrich_mode = pb::EnrichMode::kDisabled},
+            {}, added_++, 1, {});
+        batch.add(pb::Effect::append_session_message(std::move(turn.append)));
+        batch.add(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+        return {};
+      }));
     }
     return seconds_since(start) * 1000 / static_cast<double>(turns);
   }
@@ -155,16 +150,16 @@ class Shard {
     const uint32_t id = engine_->shard();
     const Uuid16 ada = *must(graph::get_unique_entity(engine_->store(), id, "g", "ada"));
     const Uuid16 session = graph::session_uuid_from_id("g", "s0");
-    exec::GraphChanges changes(engine_->store(), id, "g", graph::AclTag::group_for("g").to_bytes(),
-                               1);
-    pb::EffectsBatch turns{.shard_id = id, .created_at_us = 1};
+    rivize::Txn txn = engine_->store().begin();
+    exec::Batch turns(engine_->at(txn));
+    exec::GraphChanges changes(turns, "g", graph::AclTag::group_for("g").to_bytes());
     for (uint64_t seq = first_seq; seq < first_seq + kTurns; ++seq) {
       graph::CanonicalEpisode turn = graph::canonicalize(
           {.group_id = "g", .session_id = "s0", .content = text_of(seq)}, session, seq, 1, {});
       const Uuid16 episode = turn.episode_uuid;
       turn.enrichment.checkpoint->state = pb::EnrichState::kEnriched;
-      turns.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
-      turns.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+      turns.add(pb::Effect::append_session_message(std::move(turn.append)));
+      turns.add(pb::Effect::put_enrichment(std::move(turn.enrichment)));
       pb::NodeRecord node = changes.new_node(episode, graph::labels::kEpisodic);
       node.attributes["content"] = pb::PValue::string_value(text_of(seq));
       must(changes.put(std::move(node)));
@@ -190,7 +185,7 @@ class Shard {
         must(changes.put_vector(graph::kFactVectors, uuid, vectors[1]));
       }
     }
-    std::move(changes).append_to(turns.effects);
+    std::move(changes).finish();
     must(engine_->commit(exec::CommitMode::kBackground, turns));
   }
 

@@ -147,9 +147,8 @@ double fork_seconds(BenchNode& node, uint64_t records, const std::string& group_
 double commit_seconds(exec::Engine& engine, int commits) {
   const auto start = steady_clock::now();
   for (int i = 0; i < commits; ++i) {
-    must(engine.commit(exec::CommitMode::kForeground, [](const storage::Store&, uint32_t shard) {
-      return Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
-    }));
+    must(engine.commit(exec::CommitMode::kForeground,
+                       {.request_id = storage::random_uuid().to_bytes()}));
   }
   return seconds_since(start);
 }

@@ -94,17 +94,15 @@ Result<> Janitor::sweep_rows() {
     if (found.empty()) return {};
 
     // Checks the rows again at the commit, since a request id may have been used again meanwhile.
-    const auto build = [&](const graph::Store&,
-                           uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
-      rivize::Txn now = store.begin();
+    const auto build = [&](exec::Batch& batch) -> Result<> {
       std::vector<Bytes> ids;
       for (const Bytes& id : found) {
-        const auto row = TRY(now.find(store[Rows::kFamily], graph::Key::of(shard, ByteView(id))));
+        const graph::Key key = graph::Key::of(batch.shard_id, ByteView(id));
+        const auto row = TRY(batch.at.find(Rows::kFamily, key));
         if (row && TRY(is_over<Rows>(id, *row, now_us))) ids.push_back(id);
       }
-      if (ids.empty()) return std::nullopt;
-      return pb::EffectsBatch{
-          .shard_id = shard, .created_at_us = now_us, .effects = {Rows::removal(std::move(ids))}};
+      if (!ids.empty()) batch.add(Rows::removal(std::move(ids)));
+      return {};
     };
     TRY(engine_->commit(exec::CommitMode::kBackground, build));
   } while (found.size() == kBatchSize);

@@ -17,15 +17,13 @@ using testing::UnorderedElementsAre;
 class JanitorTest : public testing::Test {
  protected:
   graph::ApplyReply write(const Bytes& request_id, std::vector<pb::Effect> effects = {}) {
-    const pb::EffectsBatch batch{.shard_id = 1,
-                                 .request_id = request_id,
-                                 .created_at_us = clock_.now_us(),
-                                 .effects = std::move(effects)};
+    const pb::EffectsBatch batch{
+        .request_id = request_id, .created_at_us = clock_.now_us(), .effects = std::move(effects)};
     std::optional<graph::ApplyReply> reply;
     EXPECT_TRUE(eventually([&] {
       const auto applied =
           cluster_.engine(cluster_.leader(1), 1)->commit(exec::CommitMode::kBackground, batch);
-      if (applied) reply = *applied;
+      if (applied) reply = **applied;
       return applied.has_value();
     }));
     return reply.value_or(graph::ApplyReply());

@@ -4,7 +4,6 @@
 #include <utility>
 #include <vector>
 
-#include "base/clock.h"
 #include "base/log.h"
 #include "exec/engine.h"
 
@@ -115,12 +114,13 @@ Outcome<> OutboxDrainer::note_progress() {
 // Removes old rows on all replicas.
 Outcome<> OutboxDrainer::trim() {
   if (trimmed_ == *watermark_) return {};
-  const auto batch = TRY(in_context(
-      "read the outbox", graph::outbox_trim_batch_with_horizon(source_->store(), source_->shard(),
-                                                               Clock::system().now_us(),
-                                                               OutboxDelivery::kRepairHorizon)));
-  if (batch)
-    TRY(in_context("trim the outbox", source_->commit(exec::CommitMode::kBackground, *batch)));
+  const auto trim =
+      TRY(in_context("read the outbox", graph::trim_outbox(source_->store(), source_->shard(),
+                                                           OutboxDelivery::kRepairHorizon)));
+  if (trim) {
+    TRY(in_context("trim the outbox",
+                   source_->commit(exec::CommitMode::kBackground, {.effects = {*trim}})));
+  }
   trimmed_ = *watermark_;
   return {};
 }

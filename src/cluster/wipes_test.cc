@@ -33,18 +33,14 @@ TEST(Wipes, WaitForAWriterThatWouldPutBackWhatItHasRead) {
     std::jthread writer([&, engine = cluster.engine(leader, 1)] {
       bool is_first = true;
       // A failed commit is fine here: it cannot undo the wipe either.
-      (void)engine->commit(
-          exec::CommitMode::kForeground,
-          [&](const storage::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
-            rivize::Txn txn = store.begin();
-            pb::EffectsBatch batch{.shard_id = shard};
-            if (auto node = TRY(graph::get_node({txn, store, shard}, numbered_uuid(1)))) {
-              batch.effects.push_back(pb::Effect::put_node(*std::move(node)));
-            }
-            if (std::exchange(is_first, false)) has_read.set_value();
-            std::this_thread::sleep_for(std::chrono::milliseconds(300));
-            return batch;
-          });
+      (void)engine->commit(exec::CommitMode::kForeground, [&](exec::Batch& batch) -> Result<> {
+        if (auto node = TRY(graph::get_node(batch.at, numbered_uuid(1)))) {
+          batch.add(pb::Effect::put_node(*std::move(node)));
+        }
+        if (std::exchange(is_first, false)) has_read.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        return {};
+      });
     });
     const bool is_building =
         has_read.get_future().wait_for(std::chrono::seconds(30)) == std::future_status::ready;

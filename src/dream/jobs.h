@@ -48,13 +48,12 @@ Result<bool> enqueue(exec::Engine& engine, const DreamPolicies& policies, const 
 
 // --- For the worker ---
 
-// The batch that stores the row and does nothing else.
-pb::EffectsBatch single_job_batch(uint32_t shard, pb::DreamJob job, int64_t now_us);
+// Stores the row.
+pb::Effect put_job(pb::DreamJob job);
 
-// Inside the write gate, gives the job's stored row, if there is one, to `change`, and commits the
-// batch that this returns. False if it returns none.
-using ChangeJob = FunctionRef<Result<std::optional<pb::EffectsBatch>>(
-    std::optional<pb::DreamJob> row, int64_t now_us)>;
+// Inside the write gate, gives the job's stored row, if there is one, to `change`, and commits what
+// this adds to the batch. False if it adds nothing.
+using ChangeJob = FunctionRef<Result<>(exec::Batch& batch, std::optional<pb::DreamJob> row)>;
 Result<bool> change_job(exec::Engine& engine, const Uuid16& job, const Clock& clock,
                         ChangeJob change);
 

@@ -146,13 +146,14 @@ Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uu
 
 Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const {
   std::optional<pb::DreamJob> leased;
-  const auto claim = [&](std::optional<pb::DreamJob> row,
-                         int64_t now_us) -> Result<std::optional<pb::EffectsBatch>> {
-    if (!row || is_terminal(row->state)) return std::nullopt;
-    if (row->lease && graph::is_held_until(row->lease->expires_at_us, now_us)) return std::nullopt;
+  const auto claim = [&](exec::Batch& batch, std::optional<pb::DreamJob> row) -> Result<> {
+    if (!row || is_terminal(row->state)) return {};
+    const int64_t now_us = batch.created_at_us;
+    if (row->lease && graph::is_held_until(row->lease->expires_at_us, now_us)) return {};
     row->lease = pb::Lease{.worker_node = with_.node_id, .expires_at_us = now_us + kLeaseUs};
     leased = row;
-    return single_job_batch(with_.engine->shard(), *std::move(row), now_us);
+    batch.add(put_job(*std::move(row)));
+    return {};
   };
   if (!TRY(change_job(*with_.engine, uuid, *with_.clock, claim))) return std::nullopt;
   return leased;
@@ -240,38 +241,34 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
     size_t end = written;
     uint64_t effects = 0;
     bool is_ours = false;
-    const auto build = [&](std::optional<pb::DreamJob> row,
-                           int64_t now_us) -> Result<std::optional<pb::EffectsBatch>> {
+    const auto build = [&](exec::Batch& batch, std::optional<pb::DreamJob> row) -> Result<> {
       is_ours = row && !is_terminal(row->state) && row->lease == job.lease;
-      if (!is_ours) return std::nullopt;
+      if (!is_ours) return {};
       end = written;
       effects = 0;
       // The models may have taken long: by now the group may have become immutable.
       if (group_id && TRY(with_.policies->find(*group_id)).is_immutable) end = plan.changes;
-      exec::GraphChanges graph(with_.engine->store(), with_.engine->shard(), group, tag, now_us);
+      exec::GraphChanges graph(batch, group, tag);
       const auto is_full = [&] {
         return graph.size() >= kBatchBytes || end - written >= kBatchChanges;
       };
       for (; end < plan.changes && !is_full(); ++end) TRY(plan.write(end, graph));
 
-      pb::EffectsBatch batch{.shard_id = with_.engine->shard(), .created_at_us = now_us};
-      if (end < plan.changes && graph.size() == 0) return std::nullopt;
       if (end == plan.changes) {
         row->state = plan.checkpoint ? pb::DreamState::kRunning : pb::DreamState::kDone;
         row->checkpoint = plan.checkpoint.value_or(Bytes());
         row->tokens_spent = job.tokens_spent;
         row->attempt = 0;
         row->lease.reset();
-        if (row->started_at_us == 0) row->started_at_us = now_us;
+        if (row->started_at_us == 0) row->started_at_us = batch.created_at_us;
         state = row->state;
-        Bytes id = request_id(*row);
-        batch = single_job_batch(with_.engine->shard(), *std::move(row), now_us);
-        batch.request_id = std::move(id);
+        batch.request_id = request_id(*row);
+        batch.add(put_job(*std::move(row)));
       }
       const size_t before = batch.effects.size();
-      std::move(graph).append_to(batch.effects);
+      std::move(graph).finish();
       effects = batch.effects.size() - before;
-      return batch;
+      return {};
     };
     TRY(change_job(*with_.engine, uuid, *with_.clock, build));
     if (!is_ours) return std::nullopt;
@@ -285,20 +282,20 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
 Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
                                                        const Error& error) const {
   pb::DreamState state{};
-  const auto park = [&](std::optional<pb::DreamJob> row,
-                        int64_t now_us) -> Result<std::optional<pb::EffectsBatch>> {
-    if (!row || is_terminal(row->state) || row->lease != job.lease) return std::nullopt;
+  const auto park = [&](exec::Batch& batch, std::optional<pb::DreamJob> row) -> Result<> {
+    if (!row || is_terminal(row->state) || row->lease != job.lease) return {};
     row->tokens_spent = job.tokens_spent;
     row->attempt = std::min(row->attempt + 1, kRetries.attempts);
     if (row->attempt < kRetries.attempts) {
-      row->lease->expires_at_us = now_us + kRetries.pause_us(row->attempt);
+      row->lease->expires_at_us = batch.created_at_us + kRetries.pause_us(row->attempt);
     } else {
       row->state = pb::DreamState::kFailed;
       row->checkpoint = error.message();
       row->lease.reset();
     }
     state = row->state;
-    return single_job_batch(with_.engine->shard(), *std::move(row), now_us);
+    batch.add(put_job(*std::move(row)));
+    return {};
   };
   const Uuid16 uuid = Uuid16::load(job.job_uuid.data());
   if (!TRY(change_job(*with_.engine, uuid, *with_.clock, park))) return std::nullopt;

@@ -49,9 +49,9 @@ std::optional<Rewind> effective_rewind(pb::EnrichState state,
   return kFromTheStart;
 }
 
-pb::EffectsBatch build_rewind_batch(uint32_t shard, const Uuid16& episode,
-                                    pb::EnrichCheckpoint checkpoint, const Rewind& rewind,
-                                    const StageVersions& current, int64_t batch_us) {
+void rewind_episode(pb::EffectsBatch& batch, Episode episode, const Rewind& rewind,
+                    const StageVersions& current) {
+  auto& [uuid, checkpoint] = episode;
   for (const auto& [stage, version] : current) {
     if (stage > number_of(rewind.target)) checkpoint.stage_prompt_versions[stage] = version;
   }
@@ -64,13 +64,12 @@ pb::EffectsBatch build_rewind_batch(uint32_t shard, const Uuid16& episode,
     ++checkpoint.replay_generation;
   }
 
-  pb::EffectsBatch batch{.shard_id = shard, .request_id = "rp", .created_at_us = batch_us};
-  batch.request_id += episode.view();
+  batch.request_id = "rp";
+  batch.request_id += uuid.view();
   batch.request_id += static_cast<char>(rewind.target);
   append_be(batch.request_id, checkpoint.replay_generation);
   batch.effects.push_back(pb::Effect::put_enrichment(
-      {.episode_uuid = episode.to_bytes(), .checkpoint = std::move(checkpoint)}));
-  return batch;
+      {.episode_uuid = uuid.to_bytes(), .checkpoint = std::move(checkpoint)}));
 }
 
 }  // namespace kelbrant::enrich

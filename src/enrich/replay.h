@@ -36,9 +36,8 @@ struct Rewind {
 std::optional<Rewind> effective_rewind(pb::EnrichState state,
                                        const std::vector<uint32_t>& outdated);
 
-// `checkpoint` was read inside the write gate: the batch replaces whatever is stored.
-pb::EffectsBatch build_rewind_batch(uint32_t shard, const Uuid16& episode,
-                                    pb::EnrichCheckpoint checkpoint, const Rewind& rewind,
-                                    const StageVersions& current, int64_t batch_us);
+// The checkpoint was read inside the write gate: whatever is stored is replaced.
+void rewind_episode(pb::EffectsBatch& batch, Episode episode, const Rewind& rewind,
+                    const StageVersions& current);
 
 }  // namespace kelbrant::enrich

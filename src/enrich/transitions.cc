@@ -14,71 +14,51 @@ int64_t later(int64_t now_us, int64_t duration_us) {
                          : std::numeric_limits<int64_t>::min();
 }
 
-pb::Effect checkpoint_effect(const Uuid16& episode, pb::EnrichCheckpoint checkpoint,
-                             pb::EnrichState expected) {
-  return pb::Effect::put_enrichment({.episode_uuid = episode.to_bytes(),
-                                     .checkpoint = std::move(checkpoint),
+}  // namespace
+
+pb::Effect put_checkpoint(Episode episode, pb::EnrichState expected) {
+  return pb::Effect::put_enrichment({.episode_uuid = episode.first.to_bytes(),
+                                     .checkpoint = std::move(episode.second),
                                      .expect_state = expected});
 }
 
-}  // namespace
-
-pb::EffectsBatch single_checkpoint_batch(uint32_t shard, const Uuid16& episode,
-                                         pb::EnrichCheckpoint checkpoint, pb::EnrichState expected,
-                                         int64_t batch_us) {
-  pb::EffectsBatch batch{.shard_id = shard, .created_at_us = batch_us};
-  batch.effects.push_back(checkpoint_effect(episode, std::move(checkpoint), expected));
-  return batch;
-}
-
-pb::EffectsBatch lease_batch(uint32_t shard, const std::vector<Episode>& episodes,
-                             std::string_view holder, int64_t now_us, int64_t duration_us,
-                             int64_t batch_us) {
-  pb::EffectsBatch batch{.shard_id = shard, .created_at_us = batch_us};
-  for (const auto& [episode, read] : episodes) {
-    pb::EnrichCheckpoint leased = read;
-    leased.lease = {.worker_node = std::string(holder),
-                    .expires_at_us = later(now_us, duration_us)};
-    batch.effects.push_back(checkpoint_effect(episode, std::move(leased), read.state));
-  }
-  return batch;
-}
-
-pb::EffectsBatch retry_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCheckpoint checkpoint,
-                             uint32_t attempt, std::string_view holder, int64_t now_us,
-                             int64_t batch_us) {
-  checkpoint.attempt = attempt;
+pb::Effect claim_episode(Episode episode, std::string_view holder, int64_t now_us,
+                         int64_t duration_us) {
+  auto& [uuid, checkpoint] = episode;
   checkpoint.lease = {.worker_node = std::string(holder),
-                      .expires_at_us = later(now_us, kRetries.pause_us(attempt))};
+                      .expires_at_us = later(now_us, duration_us)};
   const pb::EnrichState state = checkpoint.state;
-  return single_checkpoint_batch(shard, episode, std::move(checkpoint), state, batch_us);
+  return put_checkpoint(std::move(episode), state);
 }
 
-pb::EffectsBatch fail_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCheckpoint checkpoint,
-                            pb::EnrichState stage, std::string error_text, int64_t batch_us) {
+pb::Effect park_episode(Episode episode, uint32_t attempt, std::string_view holder,
+                        int64_t now_us) {
+  episode.second.attempt = attempt;
+  return claim_episode(std::move(episode), holder, now_us, kRetries.pause_us(attempt));
+}
+
+pb::Effect give_up_episode(Episode episode, pb::EnrichState stage, std::string error_text) {
+  auto& [uuid, checkpoint] = episode;
   const pb::EnrichState expected = checkpoint.state;
   checkpoint.state = pb::EnrichState::kFailed;
   checkpoint.stage = std::to_underlying(stage);
   checkpoint.stage_output_blob = std::move(error_text);
   checkpoint.attempt = kRetries.attempts;
   checkpoint.lease.reset();
-  return single_checkpoint_batch(shard, episode, std::move(checkpoint), expected, batch_us);
+  return put_checkpoint(std::move(episode), expected);
 }
 
-pb::EffectsBatch build_stage_batch(uint32_t shard, const Uuid16& episode, pb::EnrichState target,
-                                   Bytes output, pb::EnrichCheckpoint checkpoint,
-                                   int64_t batch_us) {
+void advance_episode(pb::EffectsBatch& batch, Episode episode, pb::EnrichState target,
+                     Bytes output) {
+  auto& [uuid, checkpoint] = episode;
   const pb::EnrichState expected = checkpoint.state;
   checkpoint.state = target;
   checkpoint.stage = std::to_underlying(target);
   checkpoint.stage_output_blob = std::move(output);
   checkpoint.attempt = 0;
   checkpoint.lease.reset();
-  Bytes request_id = stage_request_id(episode, target, checkpoint.replay_generation);
-  pb::EffectsBatch batch =
-      single_checkpoint_batch(shard, episode, std::move(checkpoint), expected, batch_us);
-  batch.request_id = std::move(request_id);
-  return batch;
+  batch.request_id = stage_request_id(uuid, target, checkpoint.replay_generation);
+  batch.effects.push_back(put_checkpoint(std::move(episode), expected));
 }
 
 Bytes stage_request_id(const Uuid16& episode, pb::EnrichState target, uint32_t replay_generation) {

@@ -4,8 +4,8 @@
 //   PENDING → CONTEXT_RETRIEVED → … → COMMUNITY_DIRTY → ENRICHED      a stage a step
 //   any of them → FAILED                                              after the fifth failure
 //
-// Each move is an effects batch like any other, built by a pure function. It is a compare-and-swap:
-// a checkpoint that is not in the expected state any more is left as it is.
+// Each move is an effect like any other, built by a pure function. It is a compare-and-swap: a
+// checkpoint that is not in the expected state any more is left as it is.
 
 #pragma once
 
@@ -53,29 +53,23 @@ constexpr pb::EnrichState next_state(pb::EnrichState state) {
   return is_terminal(state) ? state : pb::EnrichState(std::to_underlying(state) + 1);
 }
 
-pb::EffectsBatch single_checkpoint_batch(uint32_t shard, const Uuid16& episode,
-                                         pb::EnrichCheckpoint checkpoint, pb::EnrichState expected,
-                                         int64_t batch_us);
+// Stores the checkpoint, unless the episode is not in the state `expected` any more.
+pb::Effect put_checkpoint(Episode episode, pb::EnrichState expected);
 
-// Claims all these episodes for `holder`, in one batch.
-pb::EffectsBatch lease_batch(uint32_t shard, const std::vector<Episode>& episodes,
-                             std::string_view holder, int64_t now_us, int64_t duration_us,
-                             int64_t batch_us);
+// Claims the episode for `holder`.
+pb::Effect claim_episode(Episode episode, std::string_view holder, int64_t now_us,
+                         int64_t duration_us);
 
 // Parks the episode, still in its state, until the back-off of this attempt is over.
-pb::EffectsBatch retry_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCheckpoint checkpoint,
-                             uint32_t attempt, std::string_view holder, int64_t now_us,
-                             int64_t batch_us);
+pb::Effect park_episode(Episode episode, uint32_t attempt, std::string_view holder, int64_t now_us);
 
 // Gives the episode up. `stage` is the state that could not be reached.
-pb::EffectsBatch fail_batch(uint32_t shard, const Uuid16& episode, pb::EnrichCheckpoint checkpoint,
-                            pb::EnrichState stage, std::string error_text, int64_t batch_us);
+pb::Effect give_up_episode(Episode episode, pb::EnrichState stage, std::string error_text);
 
-// Moves the episode on to `target` with the output of that stage. The caller appends the effects of
-// the stage on the graph, nodes before edges. The versions of the prompts are those of
-// `checkpoint`, which the worker has brought up to date.
-pb::EffectsBatch build_stage_batch(uint32_t shard, const Uuid16& episode, pb::EnrichState target,
-                                   Bytes output, pb::EnrichCheckpoint checkpoint, int64_t batch_us);
+// Moves the episode on to `target` with the output of that stage, once. The versions of the prompts
+// are those of the checkpoint, which the worker has brought up to date.
+void advance_episode(pb::EffectsBatch& batch, Episode episode, pb::EnrichState target,
+                     Bytes output);
 
 // Makes the advance idempotent: committed twice within a day, it happens once. Replays get new ids.
 Bytes stage_request_id(const Uuid16& episode, pb::EnrichState target, uint32_t replay_generation);

@@ -27,17 +27,10 @@ pb::EnrichCheckpoint checkpoint_in(pb::EnrichState state) {
           .replay_generation = 4};
 }
 
-const pb::PutEnrichment& written(const pb::EffectsBatch& batch) {
-  EXPECT_EQ(batch.effects.size(), 1u);
-  return *batch.effects.at(0).op.put_enrichment();
-}
-
 TEST(TransitionsTest, AnAdvanceClearsTheClaimAndTheAttempts) {
   const auto read = checkpoint_in(kEntitiesExtracted);
-  const auto batch = build_stage_batch(5, kEpisode, kEntitiesResolved, "out", read, 77);
-  EXPECT_EQ(batch.shard_id, 5u);
-  EXPECT_EQ(batch.created_at_us, 77);
-  EXPECT_EQ(written(batch).expect_state, kEntitiesExtracted);
+  pb::EffectsBatch batch;
+  advance_episode(batch, {kEpisode, read}, kEntitiesResolved, "out");
 
   auto expected = read;
   expected.state = kEntitiesResolved;
@@ -45,7 +38,9 @@ TEST(TransitionsTest, AnAdvanceClearsTheClaimAndTheAttempts) {
   expected.stage_output_blob = "out";
   expected.attempt = 0;
   expected.lease.reset();
-  EXPECT_EQ(written(batch).checkpoint, expected);
+  EXPECT_EQ(batch, (pb::EffectsBatch{
+                       .request_id = stage_request_id(kEpisode, kEntitiesResolved, 4),
+                       .effects = {put_checkpoint({kEpisode, expected}, kEntitiesExtracted)}}));
 }
 
 TEST(TransitionsTest, AReplayedAdvanceIsAnotherRequest) {
@@ -64,26 +59,26 @@ TEST(TransitionsTest, ARetryWaitsLongerEachTimeAndNeverOverflows) {
   for (const auto& [attempt, now, expires] :
        {Case{1, 100, 1'000'100}, Case{4, 100, 8'000'100}, Case{6, 0, 32'000'000},
         Case{7, 0, 60'000'000}, Case{1000, 0, 60'000'000}, Case{1, kMax - 5, kMax}}) {
-    const auto batch = retry_batch(0, kEpisode, checkpoint_in(kPending), attempt, "n", now, 1);
-    const pb::EnrichCheckpoint& parked = *written(batch).checkpoint;
+    const Episode read{kEpisode, checkpoint_in(kPending)};
+    const pb::Effect effect = park_episode(read, attempt, "n", now);
+    const pb::EnrichCheckpoint& parked = *effect.op.put_enrichment()->checkpoint;
     EXPECT_EQ(parked.state, kPending);
     EXPECT_EQ(parked.attempt, attempt);
     EXPECT_EQ(parked.lease, (pb::Lease{.worker_node = "n", .expires_at_us = expires}));
-    EXPECT_TRUE(batch.request_id.empty());
   }
 }
 
 TEST(TransitionsTest, AFailureKeepsItsReason) {
-  const auto batch =
-      fail_batch(0, kEpisode, checkpoint_in(kFactsDeduped), kTemporalExtracted, "why", 1);
-  const pb::EnrichCheckpoint& failed = *written(batch).checkpoint;
+  const pb::Effect effect =
+      give_up_episode({kEpisode, checkpoint_in(kFactsDeduped)}, kTemporalExtracted, "why");
+  const pb::EnrichCheckpoint& failed = *effect.op.put_enrichment()->checkpoint;
   EXPECT_EQ(failed.state, kFailed);
   EXPECT_EQ(failed.stage, 6u);
   EXPECT_EQ(failed.stage_output_blob, "why");
   EXPECT_EQ(failed.attempt, 5u);
   EXPECT_FALSE(failed.lease);
   EXPECT_EQ(failed.replay_generation, 4u);
-  EXPECT_EQ(written(batch).expect_state, kFactsDeduped);
+  EXPECT_EQ(effect.op.put_enrichment()->expect_state, kFactsDeduped);
 }
 
 TEST(ReplayTest, RewindsAsFarAsItMust) {
@@ -112,16 +107,22 @@ TEST(ReplayTest, ARewindStampsWhatWillRunAgain) {
   auto read = checkpoint_in(kEnriched);
   EXPECT_EQ(outdated_stages(read.stage_prompt_versions, current), (std::vector<uint32_t>{2, 4}));
 
-  const auto batch = build_rewind_batch(1, kEpisode, read, {kPending, false}, current, 5);
+  const auto rewind = [&](const Rewind& how) {
+    pb::EffectsBatch batch;
+    rewind_episode(batch, {kEpisode, read}, how, current);
+    return batch;
+  };
+  const pb::EffectsBatch batch = rewind({kPending, false});
   EXPECT_EQ(to_hex(batch.request_id), "7270" + to_hex(kEpisode.view()) + "0000000005");
-  EXPECT_FALSE(written(batch).expect_state);
-  const pb::EnrichCheckpoint& rewound = *written(batch).checkpoint;
+  const pb::PutEnrichment& put = *batch.effects.at(0).op.put_enrichment();
+  EXPECT_FALSE(put.expect_state);
+  const pb::EnrichCheckpoint& rewound = *put.checkpoint;
   EXPECT_EQ(rewound.replay_generation, 5u);
   EXPECT_EQ(rewound.stage_output_blob, "");
   EXPECT_EQ(outdated_stages(rewound.stage_prompt_versions, current), std::vector<uint32_t>());
 
-  const auto kept = build_rewind_batch(1, kEpisode, read, {kEnriched, true}, current, 5);
-  EXPECT_EQ(written(kept).checkpoint->stage_output_blob, "{}");
+  const pb::EffectsBatch kept = rewind({kEnriched, true});
+  EXPECT_EQ(kept.effects.at(0).op.put_enrichment()->checkpoint->stage_output_blob, "{}");
 }
 
 }  // namespace

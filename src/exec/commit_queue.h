@@ -3,14 +3,13 @@
 // Commits run in rounds, on a thread of the queue. It builds the batches of all who wait, one after
 // another, and proposes them before it waits for any. The store does not show the earlier batches
 // of the round yet, so numbers that must be unique are counted in the `Round`, an object that is
-// made from the store and the shard when the round begins.
+// made when the round begins.
 //
 //   struct Turns {
-//     Turns(const storage::Store& store, uint32_t shard);
 //     std::unordered_map<Uuid16, uint64_t> next_seq;
 //   };
 //   CommitQueue<Turns> turns(engine);
-//   turns.add(group, [turn](Turns& round) { return turn->build(round); },
+//   turns.add(group, [turn](Turns& round, Batch& batch) { return turn->build(round, batch); },
 //             [turn](const Result<>& committed) { turn->answer(committed); });
 //
 // Where more callers wait than a round has room for, their groups take turns.
@@ -63,8 +62,8 @@ class CommitRun {
 template <typename Round>
 class CommitQueue {
  public:
-  // Called once, on the queue's thread; nothing if there is nothing to commit any more.
-  using Build = std::move_only_function<Result<std::optional<pb::EffectsBatch>>(Round&)>;
+  // Called once, on the queue's thread. It may add nothing, if there is nothing to commit any more.
+  using Build = std::move_only_function<Result<>(Round&, Batch&)>;
   using Done = CommitRun::Done;
 
   explicit CommitQueue(Engine& engine, CommitMode mode = CommitMode::kForeground)
@@ -128,10 +127,12 @@ class CommitQueue {
   void serve() {
     CommitRun run;
     const auto build = [&]() -> Result<std::span<const pb::EffectsBatch>> {
-      Round round(engine_.store(), engine_.shard());
+      rivize::Txn txn = engine_.store().begin();
+      Round round;
       const auto take = [&](Commit& commit) -> Result<> {
-        std::optional<pb::EffectsBatch> batch = TRY(commit.build(round));
-        if (batch) {
+        Batch built(engine_.at(txn));
+        TRY(commit.build(round, built));
+        if (std::optional<pb::EffectsBatch> batch = built.take()) {
           TRY(engine_.preflight(*batch));
           run.add(*std::move(batch), std::move(commit.done));
         } else {

@@ -318,11 +318,10 @@ Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_i
       return fail(too_many_names());
     }
 
-    const pb::EffectsBatch batch{.shard_id = shard(),
-                                 .created_at_us = Clock::system().now_us(),
-                                 .interned = std::move(added.labels),
-                                 .interned_etypes = std::move(added.etypes)};
-    const Result<ApplyReply> applied = propose(wire::encode(batch), term);
+    Batch batch(at(txn));
+    batch.interned = std::move(added.labels);
+    batch.interned_etypes = std::move(added.etypes);
+    const Result<ApplyReply> applied = propose(wire::encode<pb::EffectsBatch>(batch), term);
     if (applied) {
       if (group_id) room_of_names_[*group_id] = of_group;
       return {};
@@ -334,9 +333,14 @@ Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_i
 
 // --- Commits ---
 
-Result<ApplyReply> Engine::commit(Writer writer, pb::EffectsBatch batch) {
-  const auto give = [&](auto&&...) -> Result<pb::EffectsBatch> { return batch; };
-  return *TRY(commit(writer, give));
+Result<std::optional<ApplyReply>> Engine::commit(Writer writer, pb::EffectsBatch ready) {
+  ready.shard_id = shard();
+  ready.write_origin = origin_of(writer.mode);
+  if (ready.created_at_us == 0) ready.created_at_us = Clock::system().now_us();
+  return commit(writer, [&](Batch& batch) -> Result<> {
+    static_cast<pb::EffectsBatch&>(batch) = ready;
+    return {};
+  });
 }
 
 Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
@@ -366,7 +370,12 @@ Result<std::optional<ApplyReply>> Engine::commit_built(const Writer& writer, Bui
     const uint64_t term = TRY(enter_as_writer());
     crowded.reset();
     rivize::DB::ReadLog reads = store().log_reads();
-    Result<std::optional<pb::EffectsBatch>> batch = build(store(), shard());
+    const auto batch = [&]() -> Result<std::optional<pb::EffectsBatch>> {
+      rivize::Txn txn = store().begin();
+      Batch built(at(txn), origin_of(writer.mode));
+      TRY(build(built));
+      return built.take();
+    }();
     reads.stop();
     const Result<> checked = [&]() -> Result<> {
       if (!batch || !*batch) return {};
@@ -376,7 +385,7 @@ Result<std::optional<ApplyReply>> Engine::commit_built(const Writer& writer, Bui
       return preflight_ungated(**batch, origin_of(writer.mode));
     }();
     if (hold.secure() || reads.still_holds()) {
-      if (!batch) return fail(std::move(batch).error());
+      if (!batch) return fail(batch.error());
       TRY(checked);
       if (!*batch || crowded) return std::nullopt;
       return TRY(propose(wire::encode(**batch), term));

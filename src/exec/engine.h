@@ -35,12 +35,12 @@
 #include "exec/retrieval_tuning.h"
 #include "exec/search/inference.h"
 #include "exec/shard_router.h"
+#include "exec/write/batch.h"
 #include "exec/write_gate.h"
 #include "graph/acl.h"
 #include "graph/applied.h"
 #include "raft/status.h"
 #include "storage/shard_view.h"
-#include "wire/pb/effects.h"
 
 // Only declared: each user of an engine includes the few of these that it needs.
 namespace kelbrant::cypher {
@@ -135,8 +135,7 @@ struct EngineShard {
   std::shared_ptr<raft::RaftNode> group;
 };
 
-// Decides on the priority of a commit at the write gate, and on the write origin that the batch
-// must have: a builder cannot choose another.
+// Decides on the priority of a commit at the write gate, and on the write origin of the batch.
 enum class CommitMode : uint8_t {
   kForeground,   // a client that waits for it
   kBackground,   // background work, which lets clients go first
@@ -215,18 +214,17 @@ class Engine {
 
   // --- Commits ---
 
-  // Calls `build` inside the gate, and commits the batch that it returns. Nothing is committed if
-  // it fails, or returns nothing; then neither is there a reply. It is called again if others have
+  // Calls `build` inside the gate, and commits what it adds to the batch. Nothing is committed if
+  // it fails, or adds nothing; then neither is there a reply. It is called again if others have
   // overtaken it and changed what it has read. So it must not use up what it has captured.
   //
   // A batch may delete a node with whatever edges it has: if these are many, they are removed
   // first, a few at a time.
-  using Builder = FunctionRef<Result<std::optional<pb::EffectsBatch>>(const storage::Store& store,
-                                                                      uint32_t shard)>;
+  using Builder = FunctionRef<Result<>(Batch& batch)>;
   Result<std::optional<graph::ApplyReply>> commit(Writer writer, Builder build);
 
-  // The same for a batch that is ready.
-  Result<graph::ApplyReply> commit(Writer writer, pb::EffectsBatch batch);
+  // The same for what is ready. The engine fills in the shard, the origin, and the time if it is 0.
+  Result<std::optional<graph::ApplyReply>> commit(Writer writer, pb::EffectsBatch ready);
 
   // Commits several batches in one hold of the gate (commit_queue.h). Calls `build` once, inside,
   // proposes all that it returns, and only then waits for the first. There is an outcome for each,

@@ -214,9 +214,7 @@ TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {
   const AclTag shared{AclTag::Kind::kContent, 7};
   pb::NodeRecord document = node('a', "A");
   document.acl_tag = shared.to_bytes();
-  must(engine_->commit(
-      CommitMode::kForeground,
-      [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> { return batch(document); }));
+  must(engine_->commit(CommitMode::kForeground, batch(document)));
   const ScriptOptions reader{.scope = std::vector{shared}};
   EXPECT_EQ(run("MATCH (n) SET n.x = 1 RETURN n.x", reader), "n.x\n1\n");
   EXPECT_EQ(run("MATCH (n) RETURN n.x", reader), "n.x\n1\n");
@@ -227,11 +225,8 @@ TEST_F(EngineTest, ASharedDocumentStaysSharedAndAPackUntouched) {
   document.group_id = "pack:bafkr4iaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaaa";
   document.acl_tag = AclTag{AclTag::Kind::kPackScope, 7}.to_bytes();
   pb::EffectsBatch install = batch(document);
-  install.write_origin = pb::WriteOrigin::kPackInstall;
   install.request_id = Bytes(16, 'r');
-  must(
-      engine_->commit(CommitMode::kPackInstall,
-                      [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> { return install; }));
+  must(engine_->commit(CommitMode::kPackInstall, install));
   EXPECT_EQ(run("CREATE (n {uuid: $b})"),
             "normal Cypher cannot mutate Pack-tagged graph records\n");
 }
@@ -274,7 +269,8 @@ TEST_F(EngineTest, AScriptWithoutACallerChangesNothingAndLetsTheNextOneIn) {
 // --- Commits ---
 
 TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
-  const auto failing = [](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
+  const auto failing = [](Batch& batch) -> Result<> {
+    batch.add(pb::Effect::put_node(node('c', "C")));
     return fail(type_error("no"));
   };
   must(engine_->commit(CommitMode::kBackground, batch(node('a', "A"))));
@@ -290,14 +286,12 @@ TEST_F(EngineTest, ABuilderThatFailsCommitsNothingAndLetsTheNextOneIn) {
 TEST_F(EngineTest, NobodyWaitsForABuilderThatReadsForLongNorUndoesItWhatIsWrittenMeanwhile) {
   must(engine_->commit(CommitMode::kForeground, batch(node(1, "0"))));
   const auto count = [&](std::chrono::milliseconds pause) {
-    return engine_->commit(
-        CommitMode::kForeground,
-        [&](const Store& store, uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
-          rivize::Txn txn = store.begin();
-          const auto counter = TRY(graph::get_node({txn, store, shard}, numbered_uuid(1)));
-          std::this_thread::sleep_for(pause);
-          return batch(node(1, fmt::format("{}", std::stoi(counter->name) + 1)));
-        });
+    return engine_->commit(CommitMode::kForeground, [&](Batch& batch) -> Result<> {
+      const auto counter = TRY(graph::get_node(batch.at, numbered_uuid(1)));
+      std::this_thread::sleep_for(pause);
+      batch.add(pb::Effect::put_node(node(1, fmt::format("{}", std::stoi(counter->name) + 1))));
+      return {};
+    });
   };
   std::atomic<int> counted = 0;
   std::vector<std::jthread> writers;
@@ -316,12 +310,13 @@ TEST_F(EngineTest, NobodyWaitsForABuilderThatReadsForLongNorUndoesItWhatIsWritte
   std::promise<void> is_inside, may_leave;
   std::jthread slow([&] {
     bool is_first = true;
-    must(engine_->commit(CommitMode::kForeground, [&](auto&&...) -> Result<pb::EffectsBatch> {
+    must(engine_->commit(CommitMode::kForeground, [&](Batch& batch) -> Result<> {
       if (std::exchange(is_first, false)) {
         is_inside.set_value();
         may_leave.get_future().wait();
       }
-      return batch(node(2, "slow"));
+      batch.add(pb::Effect::put_node(node(2, "slow")));
+      return {};
     }));
   });
   is_inside.get_future().wait();
@@ -360,15 +355,13 @@ TEST_F(EngineTest, TheNewLabelsOfAllRowsTakeOneEntryOfTheLog) {
 }
 
 TEST_F(EngineTest, EachWriterHasItsOrigin) {
-  const auto ordinary = [&](const Store&, uint32_t) -> Result<pb::EffectsBatch> {
-    return batch(node('a', "A"));
-  };
-  EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackInstall, ordinary)),
-            "invalid effects batch: privileged Pack boundary requires privileged origin");
   pb::EffectsBatch other = batch(node('a', "A"));
   other.write_origin = pb::WriteOrigin::kPackInstall;
-  EXPECT_EQ(error_text(engine_->commit(CommitMode::kPackCleanup, other)),
-            "invalid effects batch: invalid pack cleanup batch authority");
+  EXPECT_OK(engine_->commit(CommitMode::kBackground, other));
+  for (const CommitMode mode : {CommitMode::kPackInstall, CommitMode::kPackCleanup}) {
+    EXPECT_THAT(error_text(engine_->commit(mode, batch(node('a', "A")))),
+                HasSubstr("privileged Pack"));
+  }
 
   // Nobody has checked the batches of a run before.
   const pb::EffectsBatch run[] = {batch(node('a', "A")), other};
@@ -379,15 +372,13 @@ TEST_F(EngineTest, EachWriterHasItsOrigin) {
   for (const auto& [mode, why] : refusals) {
     EXPECT_EQ(error_text(engine_->commit_run(mode, [&] { return std::span(run); })), why);
   }
-  EXPECT_THAT(error_text(engine_->commit(CommitMode::kBackground, other)),
-              HasSubstr("privileged write origin"));
 }
 
 // Gives out numbers to the callers of a commit queue: none twice, and none is skipped.
 struct Numbers {
-  Numbers(const Store& store, uint32_t shard) {
-    rivize::Txn txn = store.begin();
-    while (must(graph::get_node({txn, store, shard}, numbered_uuid(next)))) ++next;
+  uint64_t take(const graph::ShardView& at) {
+    while (must(graph::get_node(at, numbered_uuid(next)))) ++next;
+    return next++;
   }
   uint64_t next = 1;
 };
@@ -404,10 +395,11 @@ TEST_F(EngineTest, QueuedCommitsBuildOnEachOther) {
       callers.emplace_back([&, caller] {
         for (int i = 0; i < kCommits; ++i) {
           uint64_t number = 0;
-          const auto add = [&](Numbers& round) -> Result<std::optional<pb::EffectsBatch>> {
-            number = round.next++;
+          const auto add = [&](Numbers& round, Batch& batch) -> Result<> {
+            number = round.take(batch.at);
             if (i % 5 == caller % 5) return fail(type_error("changed its mind"));
-            return batch(node(number, "N"));
+            batch.add(pb::Effect::put_node(node(number, "N")));
+            return {};
           };
           if (queue.commit({}, add)) {
             MutexLock lock(mutex);
@@ -554,13 +546,11 @@ TEST(EngineInAGroup, AWriteThatFindsNothingToDoDoesNotTellWhatTheNextLeaderHasWr
   group.start_all(with_graph());
   group.make_leader(0);
   const auto old = engine_on(group[0]);
-  const auto committed =
-      old->commit(CommitMode::kForeground,
-                  [&](const auto&, uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
-                    group.make_leader(1);
-                    EXPECT_TRUE(eventually([&] { return !group[0].node().is_leader(); }));
-                    return std::nullopt;
-                  });
+  const auto committed = old->commit(CommitMode::kForeground, [&](Batch&) -> Result<> {
+    group.make_leader(1);
+    EXPECT_TRUE(eventually([&] { return !group[0].node().is_leader(); }));
+    return {};
+  });
   ASSERT_FALSE(committed);
   EXPECT_THAT(committed.error().message(), StartsWith("not leader for the queried shard"));
 }
@@ -671,16 +661,14 @@ TEST(EngineInAGroup, ABatchThatFitsNoMessageIsRefusedAlone) {
   std::promise<void> all_wait, all_answered;
   CommitQueue<Numbers> queue(*engine);
   for (const size_t size : {1, 600'000, 2}) {
-    const auto build = [&, size](Numbers& round) -> Result<std::optional<pb::EffectsBatch>> {
+    const auto build = [&, size](Numbers& round, Batch& batch) -> Result<> {
       if (size == 1) all_wait.get_future().wait();
-      pb::EffectsBatch batch{.shard_id = kTestShard};
       for (int i = 0; i < 2; ++i) {
-        batch.effects.push_back(
-            pb::Effect::put_node({.uuid = numbered_uuid(round.next++).to_bytes(),
-                                  .acl_tag = AclTag::group_for("g1").to_bytes(),
-                                  .summary = std::string(size, 'x')}));
+        batch.add(pb::Effect::put_node({.uuid = numbered_uuid(round.take(batch.at)).to_bytes(),
+                                        .acl_tag = AclTag::group_for("g1").to_bytes(),
+                                        .summary = std::string(size, 'x')}));
       }
-      return batch;
+      return {};
     };
     queue.add({}, build, [&](const Result<>& committed) {
       errors.push_back(error_text(committed));

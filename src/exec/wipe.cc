@@ -9,7 +9,6 @@
 
 #include <fmt/core.h>
 
-#include "base/clock.h"
 #include "graph/apply/edges/incidence.h"
 #include "graph/apply/packs/records.h"
 #include "graph/takeover.h"
@@ -51,8 +50,8 @@ struct Rows {
 // over: another leader may have finished the same wipe since, and stored new data.
 class Eraser {
  public:
-  Eraser(Engine& engine, uint64_t term, pb::WriteOrigin origin, std::string_view group_id = {})
-      : engine_(engine), term_(term), origin_(origin), group_id_(group_id) {}
+  Eraser(Engine& engine, uint64_t term, const Writer& writer)
+      : engine_(engine), term_(term), writer_(writer) {}
 
   // Calls `visit` for each chosen row. `visit` may delete rows.
   template <typename Visit>
@@ -80,10 +79,7 @@ class Eraser {
 
   Result<> flush() {
     if (waiting_.empty()) return {};
-    const bool is_of_pack = origin_ == pb::WriteOrigin::kPackCleanup;
-    const CommitMode mode = is_of_pack ? CommitMode::kPackCleanup : CommitMode::kForeground;
-    TRY(engine_.commit({mode, group_id_},
-                       [&](const storage::Store& store, uint32_t) { return build(store); }));
+    TRY(engine_.commit(writer_, [&](Batch& batch) { return build(batch); }));
     erased_ += waiting_.size();
     waiting_.clear();
     waiting_bytes_ = 0;
@@ -119,35 +115,27 @@ class Eraser {
   }
 
   // Chooses the rows again, since others may have written since they were listed.
-  Result<std::optional<pb::EffectsBatch>> build(const storage::Store& store) const {
+  Result<> build(Batch& batch) const {
     if (engine_.status().term() != term_) {
       return fail(raft::Error(raft::Error::Kind::kSteppedDown));
     }
     std::vector<pb::WipeRows> parts;
-    rivize::Txn txn = store.begin();
     for (const Row& row : waiting_) {
       if (row.choose) {
-        const auto value = TRY(txn.find(store[row.family], row.key));
-        if (!value || !TRY(row.choose(txn, row.key, Bytes(*value)))) continue;
+        const auto value = TRY(batch.at.find(row.family, row.key));
+        if (!value || !TRY(row.choose(batch.at.txn, row.key, Bytes(*value)))) continue;
       }
       const uint32_t family = std::to_underlying(row.family);
       if (parts.empty() || parts.back().family != family) parts.push_back({.family = family});
       parts.back().keys.push_back(row.key.substr(keys::kShardSize));
     }
-    if (parts.empty()) return std::nullopt;
-    pb::EffectsBatch batch{.shard_id = engine_.shard(),
-                           .created_at_us = Clock::system().now_us(),
-                           .write_origin = origin_};
-    for (pb::WipeRows& part : parts) {
-      batch.effects.push_back(pb::Effect::wipe_rows(std::move(part)));
-    }
-    return batch;
+    for (pb::WipeRows& part : parts) batch.add(pb::Effect::wipe_rows(std::move(part)));
+    return {};
   }
 
   Engine& engine_;
   const uint64_t term_;
-  const pb::WriteOrigin origin_;
-  const std::string_view group_id_;
+  const Writer writer_;
   std::vector<Row> waiting_;
   size_t waiting_bytes_ = 0;
   uint64_t erased_ = 0;
@@ -179,7 +167,7 @@ class GroupWipe {
         shard_(engine.shard()),
         group_id_(group_id),
         digest_(storage::group_digest(group_id)),
-        eraser_(engine, term, pb::WriteOrigin::kNormal, group_id) {}
+        eraser_(engine, term, {CommitMode::kForeground, group_id}) {}
 
   Result<> graph() {
     uint64_t erased = 0;
@@ -446,7 +434,7 @@ Result<> wipe_edges(Engine& engine, const CrowdedNode& node) {
     if (!row || !owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*row)))) return std::nullopt;
     return size;
   };
-  Eraser eraser(engine, term, pb::WriteOrigin::kNormal);
+  Eraser eraser(engine, term, CommitMode::kForeground);
   TRY(erase_edges(eraser, engine.shard(), node.uuid, choose));
   TRY(eraser.flush());
   // Whoever called would find the node as crowded as before, and call again without an end.
@@ -466,7 +454,7 @@ Result<> wipe_pack(Engine& engine, uint64_t scope) {
         TRY(txn.find(engine.store()[family], keys::uuid_key(shard, listed->element)));
     return record ? record->size() : 0;
   };
-  Eraser eraser(engine, term, pb::WriteOrigin::kPackCleanup);
+  Eraser eraser(engine, term, CommitMode::kPackCleanup);
   // Edges first, so that no node has any left.
   for (const auto kind : {storage::ElementKind::kEdge, storage::ElementKind::kNode}) {
     TRY(eraser.erase({Cf::kPackIndex, keys::pack_record_prefix(shard, scope, kind), choose, true}));

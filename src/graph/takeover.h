@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <optional>
 #include <string_view>
 #include <vector>
 
@@ -23,6 +24,13 @@ struct Owner {
   template <typename Record>
   bool owns(const Record& record) const {
     return record.group_id == group_id && record.acl_tag == acl_tag;
+  }
+
+  // Nothing if the record is another owner's.
+  template <typename Record>
+  std::optional<Record> own(std::optional<Record> record) const {
+    if (record && !owns(*record)) record.reset();
+    return record;
   }
 
   std::string_view group_id;

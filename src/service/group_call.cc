@@ -1,8 +1,7 @@
 #include "service/group_call.h"
 
-#include "base/clock.h"
 #include "graph/acl.h"
-#include "service/foreign_names.h"
+#include "graph/group_name.h"
 #include "storage/record_memory.h"
 #include "wire/codec.h"
 
@@ -17,6 +16,14 @@ edge::Result<> require_group(std::string_view method, std::string_view group_id)
   if (!group_id.empty()) return {};
   return fail(edge::invalid_argument(
       fmt::format("{}: group_id is required (it routes to the owner shard)", method)));
+}
+
+edge::Result<> require_group_name(std::string_view method, std::string_view group_id) {
+  if (graph::is_group_name(group_id)) return {};
+  return fail(edge::invalid_argument(
+      fmt::format("{}: no group may be called so: a name must not begin with did:kelbrant: or hold "
+                  "a zero byte, and its hash must not be 0",
+                  method)));
 }
 
 graph::AclScope read_scope(const edge::Call& call) {
@@ -80,12 +87,5 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
   TRY(std::move(room));
   return nodes;
 }
-
-GroupWrite::GroupWrite(exec::Engine& engine)
-    : store(engine.store()),
-      shard(engine.shard()),
-      now_us(Clock::system().now_us()),
-      txn(store.begin()),
-      batch_{.shard_id = shard, .created_at_us = now_us} {}
 
 }  // namespace kelbrant::service

@@ -31,6 +31,8 @@ using cluster::Coordinator;
 // INVALID_ARGUMENT with this text unless the condition holds.
 edge::Result<> require(bool condition, std::string_view text);
 edge::Result<> require_group(std::string_view method, std::string_view group_id);
+// Unless a group may have this name. `route_group` checks it for every write.
+edge::Result<> require_group_name(std::string_view method, std::string_view group_id);
 
 // What the caller may read.
 graph::AclScope read_scope(const edge::Call& call);
@@ -71,50 +73,20 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
                                                         std::string_view group_id,
                                                         std::string_view label);
 
-// Builds a batch inside the write gate: what it reads cannot change until the batch is applied.
-class GroupWrite {
- public:
-  explicit GroupWrite(exec::Engine& engine);
-
-  Result<std::optional<pb::NodeRecord>> find_node(const graph::Uuid16& uuid) {
-    return graph::get_node(at(), uuid);
-  }
-
-  void add(pb::Effect effect) { batch_.effects.push_back(std::move(effect)); }
-
-  // Nothing if nothing was added.
-  std::optional<pb::EffectsBatch> take() {
-    if (batch_.effects.empty()) return std::nullopt;
-    return std::move(batch_);
-  }
-
-  graph::ShardView at() { return {txn, store, shard}; }
-
-  const graph::Store& store;
-  const uint32_t shard;
-  const int64_t now_us;
-  rivize::Txn txn;
-
- private:
-  pb::EffectsBatch batch_;
-};
-
-// Commits what `build`, an `edge::Result<T>(GroupWrite&)`, adds to the batch, and returns its value
-// once that is durable and visible. Nothing is committed if it fails or adds nothing, or if the
-// caller has gone. The call waits its turn among those for the same group.
+// Commits what `build`, an `edge::Result<T>(exec::Batch&)`, adds to the batch, and returns its
+// value once that is durable and visible. Nothing is committed if it fails or adds nothing, or if
+// the caller has gone. The call waits its turn among those for the same group.
 template <typename Build>
 auto commit(const edge::Call& call, exec::Engine& engine, std::string_view group_id, Build&& build)
-    -> std::invoke_result_t<Build&, GroupWrite&> {
-  std::optional<std::invoke_result_t<Build&, GroupWrite&>> built;
-  const auto builder = [&](const graph::Store&,
-                           uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
+    -> std::invoke_result_t<Build&, exec::Batch&> {
+  std::optional<std::invoke_result_t<Build&, exec::Batch&>> built;
+  const auto builder = [&](exec::Batch& batch) -> Result<> {
     if (auto waiting = check_waiting(call); !waiting) {
       built.emplace(fail(std::move(waiting).error()));
-      return std::nullopt;
+    } else if (!built.emplace(build(batch))) {
+      batch.effects.clear();
     }
-    GroupWrite write(engine);
-    if (!built.emplace(build(write))) return std::nullopt;
-    return write.take();
+    return {};
   };
   TRY(engine.commit({exec::CommitMode::kForeground, group_id}, builder));
   return *std::move(built);

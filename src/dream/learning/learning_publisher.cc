@@ -50,57 +50,28 @@ Uuid16 similar_to_uuid(const UuidPair& pair) {
 
 }  // namespace
 
-// What is committed under one hold of the write gate. It sees the shard as the batch will find it.
-class LearningPublisher::Batch {
- public:
-  Batch(exec::Engine& engine, int64_t now_us)
-      : store(engine.store()), shard(engine.shard()), now_us(now_us), txn(store.begin()) {
-    batch_ = {.shard_id = shard, .created_at_us = now_us};
-  }
-
-  void add(pb::Effect effect) {
-    bytes_ += wire::encoded_size(effect);
-    batch_.effects.push_back(std::move(effect));
-  }
-
-  bool is_full() const { return bytes_ >= kMostBytes; }
-
-  // Nothing if there is nothing to commit.
-  std::optional<pb::EffectsBatch> take() {
-    if (batch_.effects.empty()) return std::nullopt;
-    return std::move(batch_);
-  }
-
-  graph::ShardView at() { return {txn, store, shard}; }
-
-  const Store& store;
-  const uint32_t shard;
-  const int64_t now_us;
-  rivize::Txn txn;
-
- private:
-  pb::EffectsBatch batch_;
-  size_t bytes_ = 0;
-};
-
 LearningPublisher::LearningPublisher(exec::Engine& engine, std::shared_ptr<SearchLearning> learning,
                                      HebbianThresholds thresholds, const Clock& clock)
     : engine_(engine), learning_(std::move(learning)), thresholds_(thresholds), clock_(clock) {}
 
-// `add`, an `Result<>(Batch&, const Planned&)`, looks at one planned change again and adds
+// `add`, an `Result<>(exec::Batch&, const Planned&)`, looks at one planned change again and adds
 // its effects if it still stands.
 template <typename Planned, typename Add>
 Result<uint64_t> LearningPublisher::commit(std::span<const Planned> planned, Add add) {
   uint64_t committed = 0;
   while (!planned.empty()) {
     size_t checked = 0;
-    const auto build = [&](const Store&, uint32_t) -> Result<std::optional<pb::EffectsBatch>> {
-      Batch batch(engine_, clock_.now_us());
-      checked = 0;
-      while (checked < std::min(planned.size(), kMostChecked) && !batch.is_full()) {
+    const auto build = [&](exec::Batch& batch) -> Result<> {
+      batch.created_at_us = clock_.now_us();
+      size_t bytes = 0;
+      for (checked = 0; checked < std::min(planned.size(), kMostChecked) && bytes < kMostBytes;) {
+        const size_t before = batch.effects.size();
         TRY(add(batch, planned[checked++]));
+        for (const pb::Effect& effect : std::span(batch.effects).subspan(before)) {
+          bytes += wire::encoded_size(effect);
+        }
       }
-      return batch.take();
+      return {};
     };
     const auto reply = TRY(engine_.commit(exec::CommitMode::kBackground, build));
     if (reply) committed += reply->effects_applied;
@@ -135,10 +106,10 @@ Result<uint64_t> LearningPublisher::materialize_pas() {
     return next;
   };
 
-  const auto add = [&](Batch& batch, const UuidPair& pair) -> Result<> {
+  const auto add = [&](exec::Batch& batch, const UuidPair& pair) -> Result<> {
     const auto& [from, to] = pair;
-    if (!TRY(both_exist(batch.at(), pair))) return {};
-    const uint64_t count = TRY(graph::get_p_trans(batch.at(), from, to));
+    if (!TRY(both_exist(batch.at, pair))) return {};
+    const uint64_t count = TRY(graph::get_p_trans(batch.at, from, to));
     if (count == 0) return {};
     batch.add(pb::Effect::put_p_trans_m(
         {.from_uuid = from.to_bytes(), .to_uuid = to.to_bytes(), .count = count}));
@@ -325,10 +296,10 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
     return next;
   };
 
-  const auto add = [this](Batch& batch, const UuidPair& pair) -> Result<> {
-    const auto counter = TRY(graph::get_coact(batch.at(), pair.first, pair.second));
+  const auto add = [this](exec::Batch& batch, const UuidPair& pair) -> Result<> {
+    const auto counter = TRY(graph::get_coact(batch.at, pair.first, pair.second));
     if (!counter) return {};
-    Pairs pairs(batch.at(), thresholds_, batch.now_us);
+    Pairs pairs(batch.at, thresholds_, batch.created_at_us);
     auto [act, weight, potentiated, edge] = TRY(pairs.judge(pair, *counter));
     switch (act) {
       case Pairs::Act::kNothing:
@@ -337,13 +308,13 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
       case Pairs::Act::kJoin: {
         batch.add(pb::Effect::put_edge(
             {.edge_uuid = similar_to_uuid(pair).to_bytes(),
-             .etype = batch.store.names().etype_id(graph::etypes::kSimilarTo),
+             .etype = batch.at.names().etype_id(graph::etypes::kSimilarTo),
              .src = pair.first.to_bytes(),
              .dst = pair.second.to_bytes(),
              .name = std::string(graph::etypes::kSimilarTo),
              .group_id = pairs.group_id(),
              .acl_tag = pairs.acl_tag(),
-             .t_created_us = batch.now_us,
+             .t_created_us = batch.created_at_us,
              .attributes = {
                  {std::string(kHebbianWeight), pb::PValue::float_value(weight)},
                  {std::string(kHebbianPotentiated), pb::PValue::bool_value(potentiated)}}}));
@@ -361,7 +332,7 @@ Result<uint64_t> LearningPublisher::materialize_hebbian(
         break;
       case Pairs::Act::kRetireEdge: {
         const Bytes uuid = edge->edge_uuid;
-        edge->t_expired_us = batch.now_us;
+        edge->t_expired_us = batch.created_at_us;
         edge->attributes.insert_or_assign(
             graph::kDecayClass,
             pb::PValue::int_value(std::to_underlying(pb::SourceClass::kSynthetic)));
@@ -395,10 +366,10 @@ uint64_t LearningPublisher::fusion_groups() const {
 Result<uint64_t> LearningPublisher::materialize_fusion() {
   if (!learning_) return 0;
   const auto learned = learning_->weights.learned_since(last_fusion_step_);
-  const auto add = [this](Batch& batch, const auto& group) -> Result<> {
+  const auto add = [this](exec::Batch& batch, const auto& group) -> Result<> {
     const auto& [group_id, total] = group;
     // What is stored may come from another leader, or from this node before it was restarted.
-    const auto stored = TRY(graph::fusion::get_fusion_weights(batch.at(), group_id));
+    const auto stored = TRY(graph::fusion::get_fusion_weights(batch.at, group_id));
     graph::fusion::Vector logits{};
     if (stored) logits = graph::fusion::logits_of(*stored);
     const graph::fusion::Vector& before = materialized_[group_id];

@@ -54,7 +54,6 @@ class LearningPublisher {
   uint64_t fusion_groups() const;
 
  private:
-  class Batch;
   class Pairs;
 
   template <typename Planned, typename Add>

@@ -65,17 +65,14 @@ class OperationsTest : public testing::Test {
 
   uint64_t commit(const DreamPlan& plan) {
     uint64_t written = 0;
-    must(shard.engine()->commit(
-        exec::CommitMode::kForeground,
-        [&](const graph::Store& store, uint32_t id) -> Result<pb::EffectsBatch> {
-          exec::GraphChanges graph(store, id, "g1", graph::AclTag::group_for("g1").to_bytes(),
-                                   clock.now_us());
-          for (size_t i = 0; i < plan.changes; ++i) TRY(plan.write(i, graph));
-          pb::EffectsBatch batch{.shard_id = id};
-          std::move(graph).append_to(batch.effects);
-          written = batch.effects.size();
-          return batch;
-        }));
+    must(shard.engine()->commit(exec::CommitMode::kForeground, [&](exec::Batch& batch) -> Result<> {
+      batch.created_at_us = clock.now_us();
+      exec::GraphChanges graph(batch, "g1", graph::AclTag::group_for("g1").to_bytes());
+      for (size_t i = 0; i < plan.changes; ++i) TRY(plan.write(i, graph));
+      std::move(graph).finish();
+      written = batch.effects.size();
+      return {};
+    }));
     return written;
   }
 

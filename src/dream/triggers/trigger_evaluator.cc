@@ -268,15 +268,16 @@ std::vector<Uuid16> TriggerThread::rows_without_call(exec::Engine& engine) const
 }
 
 void TriggerThread::remove_rows(exec::Engine& engine, std::span<const Uuid16> ended) const {
-  pb::EffectsBatch batch{.shard_id = engine.shard(), .created_at_us = Clock::system().now_us()};
+  std::vector<pb::Effect> removals;
   rivize::Txn txn = engine.store().begin();
   for (const Uuid16& uuid : ended) {
     const auto row = txn.find(engine.store()[graph::Cf::kTrigSubs],
                               graph::keys::trig_sub_key(engine.shard(), uuid));
     if (!row || !*row) continue;
-    batch.effects.push_back(pb::Effect::delete_trigger_sub({.sub_uuid = uuid.to_bytes()}));
+    removals.push_back(pb::Effect::delete_trigger_sub({.sub_uuid = uuid.to_bytes()}));
   }
-  if (!batch.effects.empty()) (void)engine.commit(exec::CommitMode::kBackground, batch);
+  if (removals.empty()) return;
+  (void)engine.commit(exec::CommitMode::kBackground, {.effects = std::move(removals)});
 }
 
 void TriggerThread::run() {

@@ -6,6 +6,7 @@
 #include "enrich/stage_summary.h"
 #include "enrich/stage_table.h"
 #include "exec/wipe.h"
+#include "graph/episode.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/queues/lease.h"
 #include "storage/uuid.h"
@@ -19,10 +20,14 @@ EnrichmentWorker::EnrichmentWorker(WorkerCollaborators collaborators)
 
 // --- Writing ---
 
-Result<std::vector<Episode>> EnrichmentWorker::Round::read(std::span<const Episode> episodes) {
+namespace {
+
+// The episodes that are still in the state in which they were taken up.
+Result<std::vector<Episode>> read_again(const graph::ShardView& at,
+                                        std::span<const Episode> episodes) {
   std::vector<Episode> stored;
   for (const auto& [episode, known] : episodes) {
-    auto checkpoint = TRY(graph::read_checkpoint({txn_, store, shard}, episode));
+    auto checkpoint = TRY(graph::read_checkpoint(at, episode));
     if (checkpoint && checkpoint->state == known.state &&
         checkpoint->replay_generation == known.replay_generation) {
       stored.emplace_back(episode, std::move(*checkpoint));
@@ -30,6 +35,8 @@ Result<std::vector<Episode>> EnrichmentWorker::Round::read(std::span<const Episo
   }
   return stored;
 }
+
+}  // namespace
 
 bool EnrichmentWorker::Round::admit(const pb::EffectsBatch& batch) {
   std::vector<Bytes> writes;
@@ -59,11 +66,12 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
   std::vector<Episode> written;
   enum class Outcome : uint8_t { kBuilt, kRefused, kMustWait } outcome{};
   std::optional<exec::CrowdedNode> crowded;
-  const auto build_in = [&](Round& round) -> Result<std::optional<pb::EffectsBatch>> {
+  const auto build_in = [&](Round& round, exec::Batch& batch) -> Result<> {
     outcome = Outcome::kRefused;
-    std::vector<Episode> stored = TRY(round.read(episodes));
-    if (stored.empty()) return std::nullopt;
-    pb::EffectsBatch batch = TRY(build(round, std::move(stored), now_us()));
+    std::vector<Episode> stored = TRY(read_again(batch.at, episodes));
+    if (stored.empty()) return {};
+    batch.created_at_us = now_us();
+    TRY(build(batch, std::move(stored)));
     crowded = TRY(engine().crowded_node(batch));
     if (crowded || !round.admit(batch)) {
       outcome = Outcome::kMustWait;
@@ -74,7 +82,7 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
       const pb::PutEnrichment* put = effect.op.put_enrichment();
       if (put) written.emplace_back(*Uuid16::from_bytes(put->episode_uuid), *put->checkpoint);
     }
-    return batch;
+    return {};
   };
 
   Result<> committed;
@@ -95,12 +103,15 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
 
 Result<std::vector<Episode>> EnrichmentWorker::lease(std::span<const Episode> episodes) {
   if (with_.folded_lease) {
-    return TRY(Round(with_.engine->store(), with_.engine->shard()).read(episodes));
+    rivize::Txn txn = engine().store().begin();
+    return read_again(engine().at(txn), episodes);
   }
-  return write(episodes,
-               [&](const Round& round, const std::vector<Episode>& stored, int64_t now_us) {
-                 return lease_batch(round.shard, stored, with_.node_id, now_us, kLeaseUs, now_us);
-               });
+  return write(episodes, [&](exec::Batch& batch, std::vector<Episode> stored) -> Result<> {
+    for (Episode& episode : stored) {
+      batch.add(claim_episode(std::move(episode), with_.node_id, batch.created_at_us, kLeaseUs));
+    }
+    return {};
+  });
 }
 
 bool EnrichmentWorker::is_held(const Episode& episode, int64_t now_us) const {
@@ -223,20 +234,19 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_stage(const Episode& ep
     with_.memory_ops->block(episode.first, blocked_on_proposal(with_.engine->shard()));
   }
   std::optional<pb::EffectsBatch> told;  // to those who wait to hear of a subject
-  const auto build = [&](const Round& round, std::vector<Episode> stored,
-                         int64_t now_us) -> Result<pb::EffectsBatch> {
-    auto& [uuid, checkpoint] = stored.front();
+  const auto build = [&](exec::Batch& batch, std::vector<Episode> stored) -> Result<> {
+    pb::EnrichCheckpoint& checkpoint = stored.front().second;
     for (const auto& [stage, version] : prepared.version) {
       checkpoint.stage_prompt_versions[stage] = version;
     }
-    StageEffects effects = TRY(with_.stages->effects(round.store, round.shard, prepared.target,
-                                                     stored.front(), output, now_us));
-    pb::EffectsBatch batch =
-        build_stage_batch(round.shard, uuid, prepared.target, std::move(effects.output),
-                          std::move(checkpoint), now_us);
-    std::ranges::move(effects.effects, std::back_inserter(batch.effects));
+    exec::GraphChanges changes(
+        batch, checkpoint.group_id,
+        graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id));
+    Bytes kept = TRY(with_.stages->write(changes, prepared.target, stored.front(), output));
+    advance_episode(batch, std::move(stored.front()), prepared.target, std::move(kept));
+    std::move(changes).finish();
     if (with_.trigger_sink && with_.trigger_sink->has_subscribers()) told = batch;
-    return batch;
+    return {};
   };
   std::vector<Episode> written = TRY(write({&episode, 1}, build));
   if (written.empty()) return std::nullopt;
@@ -262,20 +272,20 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
   }
   uint32_t outages = 0;
   if (error.code() == Error::kModel) outages = was_tried ? count_outage(episode) : 1;
-  const auto build = [&](const Round& round, std::vector<Episode> stored,
-                         int64_t now_us) -> Result<pb::EffectsBatch> {
+  const auto build = [&](exec::Batch& batch, std::vector<Episode> stored) -> Result<> {
+    Episode& failed = stored.front();
+    const int64_t now_us = batch.created_at_us;
+    const uint32_t attempt = failed.second.attempt + 1;
     if (outages > 0) {
-      return lease_batch(round.shard, stored, with_.node_id, now_us, kRetries.pause_us(outages),
-                         now_us);
+      batch.add(
+          claim_episode(std::move(failed), with_.node_id, now_us, kRetries.pause_us(outages)));
+    } else if (attempt < kRetries.attempts) {
+      batch.add(park_episode(std::move(failed), attempt, with_.node_id, now_us));
+    } else {
+      const pb::EnrichState target = next_state(failed.second.state);
+      batch.add(give_up_episode(std::move(failed), target, error.message()));
     }
-    auto& [uuid, checkpoint] = stored.front();
-    const uint32_t attempt = checkpoint.attempt + 1;
-    if (attempt >= kRetries.attempts) {
-      const pb::EnrichState target = next_state(checkpoint.state);
-      return fail_batch(round.shard, uuid, std::move(checkpoint), target, error.message(), now_us);
-    }
-    return retry_batch(round.shard, uuid, std::move(checkpoint), attempt, with_.node_id, now_us,
-                       now_us);
+    return {};
   };
   std::vector<Episode> written = TRY(write({&episode, 1}, build));
   if (written.empty()) return std::nullopt;

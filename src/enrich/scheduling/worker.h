@@ -109,20 +109,10 @@ class EnrichmentWorker {
   // same round, because the store does not show that one yet.
   class Round {
    public:
-    Round(const graph::Store& store, uint32_t shard)
-        : store(store), shard(shard), txn_(store.begin()) {}
-
-    // The episodes that are still in the state in which they were taken up.
-    Result<std::vector<Episode>> read(std::span<const Episode> episodes);
-
     // False if the batch writes a record of an earlier one: it has to wait for another round.
     bool admit(const pb::EffectsBatch& batch);
 
-    const graph::Store& store;
-    const uint32_t shard;
-
    private:
-    rivize::Txn txn_;
     std::unordered_set<Bytes> written_;  // records, and names that entities have claimed
   };
 
@@ -139,8 +129,7 @@ class EnrichmentWorker {
   };
 
   // What to write, given the checkpoints that are stored for the episodes.
-  using Build = FunctionRef<Result<pb::EffectsBatch>(const Round& round,
-                                                     std::vector<Episode> stored, int64_t now_us)>;
+  using Build = FunctionRef<Result<>(exec::Batch& batch, std::vector<Episode> stored)>;
   Result<std::vector<Episode>> write(std::span<const Episode> episodes, Build build);
 
   PreparedStage run_one(const Episode& episode);

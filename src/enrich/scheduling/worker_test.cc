@@ -28,12 +28,6 @@ class WorkerTest : public testing::Test, protected WaitingShard {
     return leased.empty() ? std::nullopt : must(worker->advance(leased.front()));
   }
 
-  void commit(const std::function<pb::EffectsBatch(uint32_t shard)>& build) {
-    must(shard.engine()->commit(
-        exec::CommitMode::kForeground,
-        [&](const graph::Store&, uint32_t id) -> Result<pb::EffectsBatch> { return build(id); }));
-  }
-
   void wipe(std::string group) {
     must(exec::commit_wipe(*shard.engine(),
                            {.effects = {pb::Effect::wipe_group({.group_id = std::move(group)})}}));
@@ -113,9 +107,9 @@ TEST_F(WorkerTest, LeavesAloneWhatWasTakenAwayMeanwhile) {
   advance(turn);
   stages->on_run = [&](auto&) -> Result<> {
     const auto now = checkpoint(turn);
-    commit([&](uint32_t id) {
-      return build_rewind_batch(id, turn, *now, {now->state, true}, {}, clock.now_us());
-    });
+    pb::EffectsBatch batch{.created_at_us = clock.now_us()};
+    rewind_episode(batch, {turn, *now}, {now->state, true}, {});
+    must(shard.engine()->commit(exec::CommitMode::kForeground, batch));
     return {};
   };
   EXPECT_FALSE(advance(turn));

@@ -55,7 +55,8 @@ Result<> write_episode(exec::GraphChanges& changes, const Episode& episode,
   auto stored = TRY(changes.node(uuid));
   // When a turn is enriched again, its node stays: somebody may have corrected it.
   if (stored && stored->attributes.contains(graph::kSourceKind)) return {};
-  const pb::SessionMessage turn = TRY(read_turn(changes.store(), changes.shard(), checkpoint));
+  const pb::SessionMessage turn =
+      TRY(read_turn(changes.at().store, changes.at().shard, checkpoint));
   const bool has_origin = stored && stored->attributes.contains(graph::kOriginClass);
   pb::NodeRecord node =
       stored ? *std::move(stored) : changes.new_node(uuid, graph::labels::kEpisodic);

@@ -287,7 +287,7 @@ class EntityWriter {
     const auto claimed = claims_.find(normalized);
     const auto holder = claimed != claims_.end()
                             ? std::optional(claimed->second)
-                            : TRY(graph::get_unique_entity(changes_.store(), changes_.shard(),
+                            : TRY(graph::get_unique_entity(changes_.at().store, changes_.at().shard,
                                                            changes_.group_id(), normalized));
     if (!holder) return std::nullopt;
     // One that was renamed leaves its old name to others, and so does one that moved to another

@@ -181,14 +181,12 @@ ReviewPlan plan_review(const pb::Reviewer& reviewer, const inference::InferenceP
           .origin_actor_id = "reviewer:" + reviewer.reviewer_id};
 }
 
-Result<pb::EffectsBatch> build_review_batch(const graph::Store& store, uint32_t shard,
-                                            const ReviewPlan& plan, int64_t now_us) {
-  exec::GraphChanges changes(store, shard, plan.group_id,
-                             graph::AclTag::group_for(plan.group_id).to_bytes(), now_us);
+Result<> add_review(exec::Batch& batch, const ReviewPlan& plan) {
+  exec::GraphChanges changes(batch, plan.group_id,
+                             graph::AclTag::group_for(plan.group_id).to_bytes());
   TRY(write_whole_review(changes, review_uuid(plan.subject_uuid, plan.reviewer_id), plan));
-  pb::EffectsBatch batch{.shard_id = shard, .created_at_us = now_us};
-  std::move(changes).append_to(batch.effects);
-  return batch;
+  std::move(changes).finish();
+  return {};
 }
 
 Result<> add_attached_review(exec::GraphChanges& changes, const Uuid16& episode,

@@ -110,9 +110,7 @@ ReviewPlan plan_review(const pb::Reviewer& reviewer, const inference::InferenceP
                        const graph::Uuid16& subject, std::string group_id, std::string content,
                        inference::Embedding embedding);
 
-// Reads the store as it is inside the write gate.
-Result<pb::EffectsBatch> build_review_batch(const graph::Store& store, uint32_t shard,
-                                            const ReviewPlan& plan, int64_t now_us);
+Result<> add_review(exec::Batch& batch, const ReviewPlan& plan);
 
 // Adds a review that came with its episode. One reviewer may attach several.
 Result<> add_attached_review(exec::GraphChanges& changes, const graph::Uuid16& episode,

@@ -9,15 +9,10 @@
 #include "base/bytes.h"
 #include "enrich/error.h"
 #include "enrich/transitions.h"
+#include "exec/write/changes.h"
 #include "inference/model/backend.h"
 
 namespace kelbrant::enrich {
-
-struct StageEffects {
-  // What the checkpoint keeps for the next stage, in place of what `run` gave.
-  Bytes output;
-  std::vector<pb::Effect> effects;
-};
 
 // Any thread may use it.
 class StageRunner {
@@ -36,13 +31,12 @@ class StageRunner {
   virtual Result<bool> is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
                                 const inference::CallOptions& options) const = 0;
 
-  // What the output changes in the graph, worked out inside the write gate, from the records as
-  // they are by then: others may have written since the stage ran. So there is no model call,
-  // search or embedding here. `episode` has its checkpoint as it is under the gate, still in the
-  // state before `target`.
-  virtual Result<StageEffects> effects(const graph::Store& store, uint32_t shard,
-                                       pb::EnrichState target, const Episode& episode, Bytes output,
-                                       int64_t now_us) const = 0;
+  // Changes the graph by the output, inside the write gate, from the records as they are by then:
+  // others may have written since the stage ran. So there is no model call, search or embedding
+  // here. `episode` has its checkpoint as it is under the gate, still in the state before `target`.
+  // Returns what the checkpoint keeps for the next stage, in place of what `run` gave.
+  virtual Result<Bytes> write(exec::GraphChanges& changes, pb::EnrichState target,
+                              const Episode& episode, Bytes output) const = 0;
 };
 
 }  // namespace kelbrant::enrich

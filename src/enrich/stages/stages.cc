@@ -158,44 +158,32 @@ Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, By
   return false;
 }
 
-Result<StageEffects> Stages::effects(const graph::Store& store, uint32_t shard,
-                                     pb::EnrichState target, const Episode& episode, Bytes output,
-                                     int64_t now_us) const {
+Result<Bytes> Stages::write(exec::GraphChanges& changes, pb::EnrichState target,
+                            const Episode& episode, Bytes output) const {
   const auto& [uuid, checkpoint] = episode;
-  TRY(check_not_deleted(store, shard, episode));
-  exec::GraphChanges changes(store, shard, checkpoint.group_id,
-                             graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id),
-                             now_us);
+  TRY(check_not_deleted(changes.at().store, changes.at().shard, episode));
   switch (target) {
     case pb::EnrichState::kContextRetrieved:
       TRY(write_episode(changes, episode, TRY(from_blob<ContextRetrievedBlob>(output))));
-      break;
+      return output;
     case pb::EnrichState::kEntitiesResolved:
-      output = to_blob(TRY(write_entities(changes, uuid, TRY(from_blob<ResolutionPlan>(output)))));
-      break;
+      return to_blob(TRY(write_entities(changes, uuid, TRY(from_blob<ResolutionPlan>(output)))));
     case pb::EnrichState::kFactsDeduped:
-      output = to_blob(TRY(dedupe_facts(
+      return to_blob(TRY(dedupe_facts(
           changes, uuid, TRY(from_blob<FactsExtractedBlob>(checkpoint.stage_output_blob)))));
-      break;
     case pb::EnrichState::kTemporalExtracted:
-      output = to_blob(
+      return to_blob(
           TRY(write_facts(changes, episode, TRY(from_blob<TemporalExtractedBlob>(output)))));
-      break;
     case pb::EnrichState::kInvalidated:
-      output = to_blob(TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)))));
-      break;
+      return to_blob(TRY(end_facts(changes, uuid, TRY(from_blob<InvalidatedBlob>(output)))));
     case pb::EnrichState::kCommitted:
-      output = to_blob(TRY(write_names(changes, TRY(from_blob<PersistPlan>(output)))));
-      break;
+      return to_blob(TRY(write_names(changes, TRY(from_blob<PersistPlan>(output)))));
     case pb::EnrichState::kCommunityDirty:
       TRY(write_reviews(changes, output));
-      break;
+      return output;
     default:
-      break;
+      return output;
   }
-  StageEffects effects{.output = std::move(output)};
-  std::move(changes).append_to(effects.effects);
-  return effects;
 }
 
 }  // namespace kelbrant::enrich

@@ -81,8 +81,8 @@ class Stages final : public StageRunner {
                                          const inference::CallOptions& options) const override;
   Result<bool> is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
                         const inference::CallOptions& options) const override;
-  Result<StageEffects> effects(const graph::Store& store, uint32_t shard, pb::EnrichState target,
-                               const Episode& episode, Bytes output, int64_t now_us) const override;
+  Result<Bytes> write(exec::GraphChanges& changes, pb::EnrichState target, const Episode& episode,
+                      Bytes output) const override;
 
  private:
   Result<std::vector<Result<Bytes>>> run_group(pb::EnrichState target,

@@ -455,8 +455,10 @@ TEST(Stages, LearnNothingMoreFromDeletedTurns) {
     shard.model().take_calls();
     EXPECT_FALSE(must(shard.stages().run(target, turn, {})).front());
     EXPECT_THAT(shard.model().take_calls(), IsEmpty());
-    EXPECT_FALSE(shard.stages().effects(shard.engine().store(), shard.engine().shard(), target,
-                                        turn.front(), output, 0));
+    rivize::Txn txn = shard.engine().store().begin();
+    exec::Batch batch(shard.engine().at(txn));
+    exec::GraphChanges changes(batch, "g", {});
+    EXPECT_FALSE(shard.stages().write(changes, target, turn.front(), output));
   }
   shard.tell("2021", "Hello");
   for (const auto& call : shard.model().take_calls()) EXPECT_THAT(call.text, Not(HasSubstr("tea")));
@@ -471,9 +473,8 @@ TEST(Stages, EndTheEnrichmentOfDeletedTurns) {
     shard.advance(turn, kContextRetrieved);
     auto& [uuid, checkpoint] = turn.front();
     checkpoint.state = state;
-    must(shard.engine().commit(
-        exec::CommitMode::kBackground,
-        single_checkpoint_batch(shard.engine().shard(), uuid, checkpoint, kContextRetrieved, 1)));
+    must(shard.engine().commit(exec::CommitMode::kBackground,
+                               {.effects = {put_checkpoint(turn.front(), kContextRetrieved)}}));
     must(shard.engine().execute("MATCH (turn:Episodic) DETACH DELETE turn"));
     const auto left =
         must(graph::get_enrichment(shard.engine().store(), shard.engine().shard(), uuid));
@@ -582,16 +583,12 @@ TEST(Stages, ReviewSessions) {
 
   // Two by one reviewer both stay, and the same one again is the same.
   for (const std::string content : {"Kind.", "Short.", "Short."}) {
-    must(shard.engine().commit(
-        exec::CommitMode::kForeground,
-        [&](const graph::Store& store, uint32_t id) -> Result<pb::EffectsBatch> {
-          exec::GraphChanges changes(store, id, "g", graph::AclTag::group_for("g").to_bytes(), 1);
-          must(add_attached_review(changes, last.first,
-                                   {.reviewer_id = "tone", .content = content}));
-          pb::EffectsBatch batch{.shard_id = id, .created_at_us = 1};
-          std::move(changes).append_to(batch.effects);
-          return batch;
-        }));
+    must(shard.engine().commit(exec::CommitMode::kForeground, [&](exec::Batch& batch) -> Result<> {
+      exec::GraphChanges changes(batch, "g", graph::AclTag::group_for("g").to_bytes());
+      must(add_attached_review(changes, last.first, {.reviewer_id = "tone", .content = content}));
+      std::move(changes).finish();
+      return {};
+    }));
   }
   EXPECT_THAT(shard.nodes("Review"), SizeIs(3));
 }

@@ -58,10 +58,7 @@ SearchedShard::SearchedShard(uint32_t id, std::shared_ptr<const ShardRouter> rou
 SearchedShard::~SearchedShard() = default;
 
 void SearchedShard::put(std::vector<pb::Effect> effects) {
-  must(engine_->commit(CommitMode::kForeground,
-                       [&](const storage::Store&, uint32_t shard) -> Result<pb::EffectsBatch> {
-                         return pb::EffectsBatch{.shard_id = shard, .effects = std::move(effects)};
-                       }));
+  must(engine_->commit(CommitMode::kForeground, {.effects = std::move(effects)}));
 }
 
 void SearchedShard::put_vector(uint64_t element, std::vector<float> vector, uint32_t kind) {

@@ -23,25 +23,12 @@ wire::Map<std::string, pb::PValue> derived_attributes() {
 
 }  // namespace
 
-GraphChanges::GraphChanges(const graph::Store& store, uint32_t shard, std::string group_id,
-                           Bytes acl_tag, int64_t now_us)
-    : store_(store),
-      shard_(shard),
-      group_id_(std::move(group_id)),
-      acl_tag_(std::move(acl_tag)),
-      now_us_(now_us),
-      txn_(store.begin()) {}
-
 Result<std::optional<pb::NodeRecord>> GraphChanges::node(const Uuid16& uuid) {
-  auto record = TRY(any_node(uuid));
-  if (record && !owns(*record)) record.reset();
-  return record;
+  return owner().own(TRY(any_node(uuid)));
 }
 
 Result<std::optional<pb::EdgeRecord>> GraphChanges::edge(const Uuid16& uuid) {
-  auto record = TRY(any_edge(uuid));
-  if (record && !owns(*record)) record.reset();
-  return record;
+  return owner().own(TRY(any_edge(uuid)));
 }
 
 Result<std::optional<pb::NodeRecord>> GraphChanges::any_node(const Uuid16& uuid) {
@@ -68,7 +55,7 @@ pb::NodeRecord GraphChanges::new_node(const Uuid16& uuid, uint32_t label) const 
           .labels = {label},
           .group_id = group_id_,
           .acl_tag = acl_tag_,
-          .created_at_us = now_us_,
+          .created_at_us = now_us(),
           .attributes = derived_attributes()};
 }
 
@@ -80,7 +67,7 @@ pb::EdgeRecord GraphChanges::new_edge(const Uuid16& uuid, uint32_t etype, const 
           .dst = target.to_bytes(),
           .group_id = group_id_,
           .acl_tag = acl_tag_,
-          .t_created_us = now_us_,
+          .t_created_us = now_us(),
           .attributes = derived_attributes()};
 }
 
@@ -150,26 +137,22 @@ void GraphChanges::claim_name(const std::string& normalized_name, const Uuid16& 
       {.group_id = group_id_, .normalized_name = normalized_name, .uuid = entity.to_bytes()}));
 }
 
-void GraphChanges::append_to(std::vector<pb::Effect>& effects) && {
-  std::ranges::move(removals_, std::back_inserter(effects));
-  for (auto& [uuid, node] : nodes_) {
-    effects.push_back(pb::Effect::put_node(std::move(node)));
-  }
-  for (auto& [uuid, edge] : edges_) {
-    effects.push_back(pb::Effect::put_edge(std::move(edge)));
-  }
+void GraphChanges::finish() && {
+  std::ranges::move(removals_, std::back_inserter(batch_.effects));
+  for (auto& [uuid, node] : nodes_) batch_.add(pb::Effect::put_node(std::move(node)));
+  for (auto& [uuid, edge] : edges_) batch_.add(pb::Effect::put_edge(std::move(edge)));
   for (auto& [element, vector] : vectors_) {
     const auto& [kind, uuid] = element;
-    effects.push_back(pb::Effect::set_vector(
+    batch_.add(pb::Effect::set_vector(
         {.vkind = kind, .uuid = uuid.to_bytes(), .values = std::move(vector)}));
   }
   if (vectors_left_out_ > 0) {
     log_line("WARN: {} vectors of group {} have no room in their batch, and are left out",
              vectors_left_out_, group_id_);
   }
-  std::ranges::move(claims_, std::back_inserter(effects));
+  std::ranges::move(claims_, std::back_inserter(batch_.effects));
   for (const Uuid16& uuid : removed_) {
-    effects.push_back(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));
+    batch_.add(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));
   }
 }
 

@@ -1,5 +1,5 @@
-// Collects the graph changes of one batch inside the write gate, and reads the graph with them
-// applied. Records that end up as they are stored are not written again.
+// Collects what a batch changes in the graph for one owner, and reads the graph with that applied.
+// Records that end up as they are stored are not written again.
 
 #pragma once
 
@@ -14,11 +14,11 @@
 #include <utility>
 #include <vector>
 
+#include "exec/write/batch.h"
 #include "graph/builtins/names.h"
 #include "graph/builtins/vector_kinds.h"
 #include "graph/takeover.h"
 #include "graph/types.h"
-#include "wire/pb/effects.h"
 #include "wire/pb/records.h"
 
 namespace kelbrant::exec {
@@ -28,15 +28,12 @@ using graph::Uuid16;
 class GraphChanges {
  public:
   // New records belong to this group and carry this tag.
-  GraphChanges(const graph::Store& store, uint32_t shard, std::string group_id, Bytes acl_tag,
-               int64_t now_us);
+  GraphChanges(Batch& batch, std::string group_id, Bytes acl_tag)
+      : batch_(batch), group_id_(std::move(group_id)), acl_tag_(std::move(acl_tag)) {}
 
-  const graph::Store& store() const { return store_; }
-  uint32_t shard() const { return shard_; }
+  const graph::ShardView& at() const { return batch_.at; }
+  int64_t now_us() const { return batch_.created_at_us; }
   const std::string& group_id() const { return group_id_; }
-  int64_t now_us() const { return now_us_; }
-  rivize::Txn& txn() { return txn_; }
-  graph::ShardView at() { return {txn_, store_, shard_}; }
 
   // Nothing if the group has no such record.
   Result<std::optional<pb::NodeRecord>> node(const Uuid16& uuid);
@@ -50,12 +47,12 @@ class GraphChanges {
   // Whether a stored record is one of this group's.
   template <typename Record>
   bool owns(const Record& record) const {
-    return graph::Owner{group_id_, acl_tag_}.owns(record);
+    return owner().owns(record);
   }
 
   // The shard's ids of the names that the node itself uses.
-  uint32_t label_id(std::string_view own) const { return store_.names().label_id(own); }
-  uint32_t etype_id(std::string_view own) const { return store_.names().etype_id(own); }
+  uint32_t label_id(std::string_view own) const { return at().names().label_id(own); }
+  uint32_t etype_id(std::string_view own) const { return at().names().etype_id(own); }
 
   pb::NodeRecord new_node(const Uuid16& uuid, uint32_t label) const;
   pb::EdgeRecord new_edge(const Uuid16& uuid, uint32_t etype, const Uuid16& source,
@@ -82,21 +79,20 @@ class GraphChanges {
   // The bytes of all records that were put.
   size_t size() const { return size_; }
 
-  // Nodes come before edges: an edge without its nodes would be dropped.
-  void append_to(std::vector<pb::Effect>& effects) &&;
+  // Adds all of it to the batch. Nodes come before edges: an edge without its nodes would be
+  // dropped.
+  void finish() &&;
 
  private:
+  graph::Owner owner() const { return {group_id_, acl_tag_}; }
   template <typename Record>
   Result<bool> put_in(std::map<Uuid16, Record>& changed, const Uuid16& uuid,
                       const std::optional<Record>& before, Record record);
   Result<> make_room(const Uuid16& uuid, const graph::Owner& owner);
 
-  const graph::Store& store_;
-  const uint32_t shard_;
+  Batch& batch_;
   const std::string group_id_;
   const Bytes acl_tag_;
-  const int64_t now_us_;
-  rivize::Txn txn_;
 
   std::map<Uuid16, pb::NodeRecord> nodes_;
   std::map<Uuid16, pb::EdgeRecord> edges_;

@@ -84,10 +84,8 @@ Result<> write_drain_watermark(const Store& store, uint32_t shard, uint64_t wate
   return txn.commit();
 }
 
-Result<std::optional<pb::EffectsBatch>> outbox_trim_batch_with_horizon(const Store& store,
-                                                                       uint32_t shard,
-                                                                       int64_t created_at_us,
-                                                                       uint64_t horizon) {
+Result<std::optional<pb::Effect>> trim_outbox(const Store& store, uint32_t shard,
+                                              uint64_t horizon) {
   const uint64_t watermark = TRY(read_drain_watermark(store, shard));
   if (watermark <= horizon) return std::nullopt;
   const uint64_t upto_seq = watermark - horizon;
@@ -99,9 +97,7 @@ Result<std::optional<pb::EffectsBatch>> outbox_trim_batch_with_horizon(const Sto
   };
   TRY(visit_outbox(store, shard, 0, upto_seq, notice));
   if (!any_row) return std::nullopt;
-  return pb::EffectsBatch{.shard_id = shard,
-                          .created_at_us = created_at_us,
-                          .effects = {pb::Effect::trim_outbox({.upto_seq = upto_seq})}};
+  return pb::Effect::trim_outbox({.upto_seq = upto_seq});
 }
 
 }  // namespace kelbrant::graph

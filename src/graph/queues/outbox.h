@@ -39,11 +39,8 @@ Result<bool> mirror_needs_repair(const Store& store, uint32_t shard, const pb::M
 Result<uint64_t> read_drain_watermark(const Store& store, uint32_t shard);
 Result<> write_drain_watermark(const Store& store, uint32_t shard, uint64_t watermark);
 
-// The batch that removes the delivered rows, but for those within `horizon` sequence numbers of the
-// watermark, which a repair may still need. Nothing if it would remove no row.
-Result<std::optional<pb::EffectsBatch>> outbox_trim_batch_with_horizon(const Store& store,
-                                                                       uint32_t shard,
-                                                                       int64_t created_at_us,
-                                                                       uint64_t horizon);
+// Removes the delivered rows, but for those within `horizon` sequence numbers of the watermark,
+// which a repair may still need. Nothing if it would remove no row.
+Result<std::optional<pb::Effect>> trim_outbox(const Store& store, uint32_t shard, uint64_t horizon);
 
 }  // namespace kelbrant::graph

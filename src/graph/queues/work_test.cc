@@ -148,9 +148,7 @@ TEST_F(Outbox, IsScannedBetweenTwoSequenceNumbers) {
 }
 
 TEST_F(Outbox, ATrimSparesTheHorizonBelowTheWatermark) {
-  const auto trim = [&](uint64_t horizon) {
-    return outbox_trim_batch_with_horizon(*store, kShard, 77, horizon);
-  };
+  const auto trim = [&](uint64_t horizon) { return trim_outbox(*store, kShard, horizon); };
   append(400);
   EXPECT_EQ(must(read_drain_watermark(*store, kShard)), 0);
   EXPECT_EQ(must(trim(0)), std::nullopt);
@@ -159,9 +157,7 @@ TEST_F(Outbox, ATrimSparesTheHorizonBelowTheWatermark) {
   EXPECT_EQ(store.get(Cf::kSMeta, keys::meta_key(kShard, MetaTag::kDrainWatermark)),
             hex_bytes("f401000000000000"));
   for (const uint64_t horizon : {100, 500, 501}) EXPECT_EQ(must(trim(horizon)), std::nullopt);
-  EXPECT_EQ(must(trim(99)), (pb::EffectsBatch{.shard_id = kShard,
-                                              .created_at_us = 77,
-                                              .effects = {pb::Effect::trim_outbox({401})}}));
+  EXPECT_EQ(must(trim(99)), pb::Effect::trim_outbox({401}));
 
   store.put(Cf::kSMeta, keys::meta_key(kShard, MetaTag::kDrainWatermark), "four");
   EXPECT_EQ(error_text(trim(0)), "malformed data: drain watermark is not 8 bytes");

@@ -105,12 +105,6 @@ kelbrant::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uu
   return {};
 }
 
-// The stored record, unless it is another owner's.
-template <typename Record>
-std::optional<Record> owned(std::optional<Record> stored, const graph::Owner& owner) {
-  return stored && owner.owns(*stored) ? std::move(stored) : std::nullopt;
-}
-
 // Whether a fork of this pack into this group has made the record. Others can set the attributes,
 // but do not know when the group has forked.
 kelbrant::Result<bool> is_stamped(const storage::ShardView& at, const Fork& fork,
@@ -143,6 +137,79 @@ bool is_same_copy(Record a, Record b, int64_t Record::* created) {
   return a == b;
 }
 
+kelbrant::Result<pb::NodeRecord> copy_node(const Fork& fork, pb::NodeRecord node,
+                                           const SelectedRecord& selected) {
+  TRY(stamp_copy(node.attributes, fork, selected.local_id, node.created_at_us, std::nullopt));
+  return pb::NodeRecord{.uuid = copy_uuid(fork, selected.local_id).to_bytes(),
+                        .name = std::move(node.name),
+                        .group_id = fork.group_id,
+                        .acl_tag = AclTag::group_for(fork.group_id).to_bytes(),
+                        .created_at_us = fork.forked_at_us,
+                        .summary = std::move(node.summary),
+                        .attributes = std::move(node.attributes)};
+}
+
+kelbrant::Result<pb::EdgeRecord> copy_edge(const Fork& fork, pb::EdgeRecord edge,
+                                           const SelectedRecord& selected) {
+  TRY(stamp_copy(edge.attributes, fork, selected.local_id, edge.t_created_us, edge.t_expired_us));
+  return pb::EdgeRecord{.edge_uuid = copy_uuid(fork, selected.local_id).to_bytes(),
+                        .src = copy_uuid(fork, selected.ends->first).to_bytes(),
+                        .dst = copy_uuid(fork, selected.ends->second).to_bytes(),
+                        .name = std::move(edge.name),
+                        .fact = std::move(edge.fact),
+                        .group_id = fork.group_id,
+                        .acl_tag = AclTag::group_for(fork.group_id).to_bytes(),
+                        .t_created_us = fork.forked_at_us,
+                        .t_expired_us = edge.t_expired_us,
+                        .t_valid_us = edge.t_valid_us,
+                        .t_invalid_us = edge.t_invalid_us,
+                        .attributes = std::move(edge.attributes)};
+}
+
+// Adds the copy, unless the shard has it, after the removal of what others have stored under its
+// uuid. Refuses it with FORK_CONFLICT if a different record is stored there, and with
+// LIMIT_EXCEEDED if no group can store it.
+kelbrant::Result<> add_copy(exec::Batch& batch, const Fork& fork, const SelectedRecord& selected) {
+  const Uuid16 uuid = copy_uuid(fork, selected.local_id);
+  const Bytes tag = AclTag::group_for(fork.group_id).to_bytes();
+  const graph::Owner owner{fork.group_id, tag};
+  // The group may have moved its copy to another group, which must not lose it.
+  const auto was_moved = [&](const auto& stored) -> kelbrant::Result<bool> {
+    if (!stored || owner.owns(*stored)) return false;
+    return is_stamped(batch.at, fork, stored->attributes);
+  };
+  auto any_node = TRY(graph::get_node(batch.at, uuid));
+  auto any_edge = TRY(graph::get_edge(batch.at, uuid));
+  if (TRY(was_moved(any_node)) || TRY(was_moved(any_edge))) {
+    return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+  }
+  TRY(batch.make_room(uuid, owner));
+  const auto node = owner.own(std::move(any_node));
+  const auto edge = owner.own(std::move(any_edge));
+  pb::PackSourceRecord source = selected.decode();
+  if (pb::NodeRecord* original = source.record.node()) {
+    pb::NodeRecord copy = TRY(copy_node(fork, std::move(*original), selected));
+    for (const std::string& label : source.label_names) {
+      copy.labels.push_back(batch.at.names().label_id(label));
+    }
+    TRY(check_size(copy, selected.local_id));
+    if (edge || (node && !is_same_copy(*node, copy, &pb::NodeRecord::created_at_us))) {
+      return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+    }
+    if (!node) batch.add(pb::Effect::put_node(std::move(copy)));
+  } else {
+    pb::EdgeRecord copy = TRY(copy_edge(fork, std::move(*source.record.edge()), selected));
+    copy.etype = batch.at.names().etype_id(source.edge_type);
+    TRY(check_size(copy, selected.local_id));
+    if (edge) copy.t_expired_us = edge->t_expired_us;  // it may have faded
+    if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
+      return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
+    }
+    if (!edge) batch.add(pb::Effect::put_edge(std::move(copy)));
+  }
+  return {};
+}
+
 }  // namespace
 
 Fork::Fork(const pb::ForkPackRequest& request, const pb::InstalledPack& pack, int64_t at_us)
@@ -153,88 +220,14 @@ Fork::Fork(const pb::ForkPackRequest& request, const pb::InstalledPack& pack, in
       origin("radizezur:" + (pack.author_dids.empty() ? "unknown" : pack.author_dids.front())),
       forked_at_us(at_us) {}
 
-RecordCopier::RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork)
-    : store_(store), shard_(shard), fork_(fork), txn_(store.begin()) {}
-
-kelbrant::Result<> RecordCopier::copy(const SelectedRecord& selected, pb::EffectsBatch& batch) {
-  const Uuid16 uuid = copy_uuid(fork_, selected.local_id);
-  const Bytes tag = AclTag::group_for(fork_.group_id).to_bytes();
-  const graph::Owner owner{fork_.group_id, tag};
-  // The group may have moved its copy to another group, which must not lose it.
-  const auto was_moved = [&](const auto& stored) -> kelbrant::Result<bool> {
-    if (!stored || owner.owns(*stored)) return false;
-    return is_stamped({txn_, store_, shard_}, fork_, stored->attributes);
-  };
-  auto any_node = TRY(graph::get_node({txn_, store_, shard_}, uuid));
-  auto any_edge = TRY(graph::get_edge({txn_, store_, shard_}, uuid));
-  if (TRY(was_moved(any_node)) || TRY(was_moved(any_edge))) {
-    return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
-  }
-  std::ranges::move(TRY(graph::take_over({txn_, store_, shard_}, uuid, owner)),
-                    std::back_inserter(batch.effects));
-  const auto node = owned(std::move(any_node), owner);
-  const auto edge = owned(std::move(any_edge), owner);
-  pb::PackSourceRecord source = selected.decode();
-  if (pb::NodeRecord* original = source.record.node()) {
-    pb::NodeRecord copy = TRY(copy_node(std::move(*original), selected));
-    for (const std::string& label : source.label_names) {
-      copy.labels.push_back(store_.names().label_id(label));
-    }
-    TRY(check_size(copy, selected.local_id));
-    if (edge || (node && !is_same_copy(*node, copy, &pb::NodeRecord::created_at_us))) {
-      return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
-    }
-    if (!node) batch.effects.push_back(pb::Effect::put_node(std::move(copy)));
-  } else {
-    pb::EdgeRecord copy = TRY(copy_edge(std::move(*source.record.edge()), selected));
-    copy.etype = store_.names().etype_id(source.edge_type);
-    TRY(check_size(copy, selected.local_id));
-    if (edge) copy.t_expired_us = edge->t_expired_us;  // it may have faded
-    if (node || (edge && !is_same_copy(*edge, copy, &pb::EdgeRecord::t_created_us))) {
-      return refused(PackFault(Code::kForkConflict).with_local_id(selected.local_id.view()));
-    }
-    if (!edge) batch.effects.push_back(pb::Effect::put_edge(std::move(copy)));
-  }
-  return {};
-}
-
-kelbrant::Result<pb::NodeRecord> RecordCopier::copy_node(pb::NodeRecord node,
-                                                         const SelectedRecord& selected) const {
-  TRY(stamp_copy(node.attributes, fork_, selected.local_id, node.created_at_us, std::nullopt));
-  return pb::NodeRecord{.uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
-                        .name = std::move(node.name),
-                        .group_id = fork_.group_id,
-                        .acl_tag = AclTag::group_for(fork_.group_id).to_bytes(),
-                        .created_at_us = fork_.forked_at_us,
-                        .summary = std::move(node.summary),
-                        .attributes = std::move(node.attributes)};
-}
-
-kelbrant::Result<pb::EdgeRecord> RecordCopier::copy_edge(pb::EdgeRecord edge,
-                                                         const SelectedRecord& selected) const {
-  TRY(stamp_copy(edge.attributes, fork_, selected.local_id, edge.t_created_us, edge.t_expired_us));
-  return pb::EdgeRecord{.edge_uuid = copy_uuid(fork_, selected.local_id).to_bytes(),
-                        .src = copy_uuid(fork_, selected.ends->first).to_bytes(),
-                        .dst = copy_uuid(fork_, selected.ends->second).to_bytes(),
-                        .name = std::move(edge.name),
-                        .fact = std::move(edge.fact),
-                        .group_id = fork_.group_id,
-                        .acl_tag = AclTag::group_for(fork_.group_id).to_bytes(),
-                        .t_created_us = fork_.forked_at_us,
-                        .t_expired_us = edge.t_expired_us,
-                        .t_valid_us = edge.t_valid_us,
-                        .t_invalid_us = edge.t_invalid_us,
-                        .attributes = std::move(edge.attributes)};
-}
-
 kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
     const storage::Store& store, uint32_t shard, const Fork& fork,
     std::span<const SelectedRecord> records) {
   std::vector<const SelectedRecord*> missing;
-  RecordCopier copier(store, shard, fork);
+  rivize::Txn txn = store.begin();
   for (const SelectedRecord& record : records) {
-    pb::EffectsBatch batch;
-    TRY(copier.copy(record, batch));
+    exec::Batch batch({txn, store, shard});
+    TRY(add_copy(batch, fork, record));
     if (!batch.effects.empty()) missing.push_back(&record);
   }
   return missing;
@@ -262,44 +255,37 @@ kelbrant::Result<> add_names(exec::Engine& engine, std::string_view group_id, Fo
   return {};
 }
 
-kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
-                                                   const Fork& fork, ForkPage page) {
+kelbrant::Result<> add_copies(exec::Batch& batch, const Fork& fork, ForkPage page) {
   // A page is identified by its ends, which fit: a pack has a million records at most.
   const uint64_t ends = page.back()->ordinal << 32 | page.front()->ordinal;
   const Id16 request_id = fork_request_id(fork.group_id, fork.pack_cid, fork.operation_id, ends);
-  pb::EffectsBatch batch{.shard_id = shard,
-                         .request_id = Bytes(as_view(request_id)),
-                         .created_at_us = fork.forked_at_us,
-                         .write_origin = pb::WriteOrigin::kNormal};
+  batch.request_id = as_view(request_id);
+  batch.created_at_us = fork.forked_at_us;
   // The write gate is held, so the store itself shows which copies exist. If the id is known
   // already, drop it: the copies may have been wiped since.
-  rivize::Txn txn = store.begin();
-  if (TRY(graph::dedup::check({txn, store, shard}, batch.request_id, batch.created_at_us))) {
+  if (TRY(graph::dedup::check(batch.at, batch.request_id, batch.created_at_us))) {
     batch.request_id.clear();
   }
-  RecordCopier copier(store, shard, fork);
-  for (const SelectedRecord* const record : page) TRY(copier.copy(*record, batch));
-  return batch;
+  for (const SelectedRecord* const record : page) TRY(add_copy(batch, fork, *record));
+  return {};
 }
 
-kelbrant::Result<pb::EffectsBatch> build_fork_marker(const storage::Store& store, uint32_t shard,
-                                                     Fork& fork) {
+kelbrant::Result<> add_marker(exec::Batch& batch, Fork& fork) {
   const Uuid16 id{.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
   pb::PutPackForkMarker marker{.marker_id = id.to_bytes(),
                                .group_id = fork.group_id,
                                .pack_cid = fork.pack_cid,
                                .operation_id = fork.operation_id,
                                .forked_at_us = fork.forked_at_us};
-  if (const auto stored = TRY(graph::read_pack_fork_marker(store, shard, id))) {
+  if (const auto stored = TRY(graph::read_pack_fork_marker(batch.at.store, batch.at.shard, id))) {
     marker.forked_at_us = stored->forked_at_us;
     if (*stored != marker) return refused(Code::kForkConflict);
   }
   fork.forked_at_us = marker.forked_at_us;
-  return pb::EffectsBatch{.shard_id = shard,
-                          .request_id = id.to_bytes(),
-                          .created_at_us = marker.forked_at_us,
-                          .effects = {pb::Effect::put_pack_fork_marker(marker)},
-                          .write_origin = pb::WriteOrigin::kNormal};
+  batch.request_id = id.to_bytes();
+  batch.created_at_us = marker.forked_at_us;
+  batch.add(pb::Effect::put_pack_fork_marker(std::move(marker)));
+  return {};
 }
 
 }  // namespace kelbrant::pack

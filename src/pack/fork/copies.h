@@ -34,29 +34,6 @@ struct Fork {
   int64_t forked_at_us = 0;
 };
 
-// Compares all records with one snapshot of the store, which the constructor takes. Refuses a copy
-// with FORK_CONFLICT if a different record is stored under its uuid, and with LIMIT_EXCEEDED if no
-// group can store it.
-class RecordCopier {
- public:
-  RecordCopier(const storage::Store& store, uint32_t shard, const Fork& fork);
-
-  // Adds the copy to the batch, unless the store has it, after the removal of what others have
-  // stored under its uuid.
-  kelbrant::Result<> copy(const SelectedRecord& record, pb::EffectsBatch& batch);
-
- private:
-  kelbrant::Result<pb::NodeRecord> copy_node(pb::NodeRecord node,
-                                             const SelectedRecord& record) const;
-  kelbrant::Result<pb::EdgeRecord> copy_edge(pb::EdgeRecord edge,
-                                             const SelectedRecord& record) const;
-
-  const storage::Store& store_;
-  const uint32_t shard_;
-  const Fork& fork_;
-  rivize::Txn txn_;
-};
-
 // The records that have no copy yet. Fails if any record cannot be copied, so that such a fork does
 // not begin. This is slow for a large pack, so call it outside the write gate.
 kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
@@ -68,15 +45,12 @@ using ForkPage = std::span<const SelectedRecord* const>;
 ForkPage first_page(ForkPage records);
 
 // Gives ids to the labels and edge types that the group's shard does not know. To be called before
-// `build_fork_page`.
+// `add_copies`.
 kelbrant::Result<> add_names(exec::Engine& engine, std::string_view group_id, ForkPage page);
 
-kelbrant::Result<pb::EffectsBatch> build_fork_page(const storage::Store& store, uint32_t shard,
-                                                   const Fork& fork, ForkPage page);
+kelbrant::Result<> add_copies(exec::Batch& batch, const Fork& fork, ForkPage page);
 
-// The batch with the fork's marker. Sets the time that all copies carry to that of the first
-// attempt.
-kelbrant::Result<pb::EffectsBatch> build_fork_marker(const storage::Store& store, uint32_t shard,
-                                                     Fork& fork);
+// Adds the fork's marker. Sets the time that all copies carry to that of the first attempt.
+kelbrant::Result<> add_marker(exec::Batch& batch, Fork& fork);
 
 }  // namespace kelbrant::pack

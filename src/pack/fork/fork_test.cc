@@ -186,11 +186,10 @@ TEST_F(ForkTest, OthersWriteWhileItLooksAtThePack) {
   must(fork(part("op", {id_of(1)})));
   must(engine(kGroupShard)->execute("MATCH (n {name: 'node 1'}) SET n.name = 'mine'"));
   std::string refused;
-  must(engine(kGroupShard)
-           ->commit(exec::CommitMode::kForeground, [&](const storage::Store&, uint32_t shard) {
-             refused = error_text(fork(whole("again")));
-             return kelbrant::Result<pb::EffectsBatch>(pb::EffectsBatch{.shard_id = shard});
-           }));
+  must(engine(kGroupShard)->commit(exec::CommitMode::kForeground, [&](exec::Batch&) {
+    refused = error_text(fork(whole("again")));
+    return kelbrant::Result<>();
+  }));
   EXPECT_EQ(refused, "ALREADY_EXISTS: pack fork conflicts with workspace memory");
 }
 

@@ -72,9 +72,7 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   if (!missing) return fail(failed("marker proposal", missing.error()));
   if (!missing->empty()) {
     const auto marked = engine->commit({exec::CommitMode::kForeground, fork.group_id},
-                                       [&](const storage::Store& store, uint32_t shard) {
-                                         return build_fork_marker(store, shard, fork);
-                                       });
+                                       [&](exec::Batch& batch) { return add_marker(batch, fork); });
     if (!marked) return fail(failed("marker proposal", marked.error()));
   }
   for (ForkPage left(*missing); !left.empty();) {
@@ -83,10 +81,9 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
     if (const auto named = add_names(*engine, fork.group_id, page); !named) {
       return fail(failed("proposal", named.error()));
     }
-    const auto copied = engine->commit({exec::CommitMode::kForeground, fork.group_id},
-                                       [&](const storage::Store& store, uint32_t shard) {
-                                         return build_fork_page(store, shard, fork, page);
-                                       });
+    const auto copied =
+        engine->commit({exec::CommitMode::kForeground, fork.group_id},
+                       [&](exec::Batch& batch) { return add_copies(batch, fork, page); });
     if (!copied) return fail(failed("proposal", copied.error()));
     left = left.subspan(page.size());
   }

@@ -60,15 +60,9 @@ class Copy {
   InstallResult<> commit() const {
     const Id16 request_id = artifact_request_id(pack_.pack_cid, chunk_.ordinal);
     const auto committed = engine_.commit(
-        exec::CommitMode::kPackInstall,
-        [&](const storage::Store&, uint32_t shard) -> kelbrant::Result<pb::EffectsBatch> {
-          pb::EffectsBatch batch{.shard_id = shard,
-                                 .request_id = Bytes(as_view(request_id)),
-                                 .created_at_us = pack_.installed_at_us,
-                                 .write_origin = pb::WriteOrigin::kPackInstall};
-          batch.effects.push_back(pb::Effect::put_pack_artifact_chunk(chunk_));
-          return batch;
-        });
+        exec::CommitMode::kPackInstall, {.request_id = Bytes(as_view(request_id)),
+                                         .created_at_us = pack_.installed_at_us,
+                                         .effects = {pb::Effect::put_pack_artifact_chunk(chunk_)}});
     if (committed) return {};
     return fail(map_graph_proposal_error(coordinator_, engine_.shard(), committed.error()));
   }

@@ -8,9 +8,8 @@
 #include <optional>
 #include <vector>
 
-#include "exec/error.h"
+#include "exec/write/batch.h"
 #include "pack/install/materialize.h"
-#include "storage/store.h"
 #include "wire/pb/effects.h"
 #include "wire/pb/pack.h"
 
@@ -26,13 +25,13 @@ class InstallPage {
 
   bool empty() const { return records_.empty(); }
 
-  // An ordinary batch that removes what others have stored under the ids of the records, which
-  // anyone can compute who knows the pack. To be committed before the page; usually nothing.
-  kelbrant::Result<std::optional<pb::EffectsBatch>> make_room(const storage::Store& store,
-                                                              uint32_t shard) const;
+  // Removes what others have stored under the ids of the records, which anyone can compute who
+  // knows the pack. To be committed before the page, in an ordinary batch; usually nothing.
+  kelbrant::Result<> make_room(exec::Batch& batch) const;
 
-  // The batch for page number `ordinal` of the pack. Call it only once: it moves the records out.
-  pb::EffectsBatch build(uint32_t shard, const pb::InstalledPack& pack, uint64_t ordinal);
+  // What to commit for page number `ordinal` of the pack. Call it only once: it moves the records
+  // out.
+  pb::EffectsBatch build(const pb::InstalledPack& pack, uint64_t ordinal);
 
  private:
   std::vector<pb::Effect> records_;

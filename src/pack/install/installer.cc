@@ -181,15 +181,14 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     if (stop.stop_requested()) return fail(Code::kInstallIncomplete);
     const uint64_t current = ordinal++;
     if (current < first_page) return {};
-    const auto make_room = [&](const storage::Store& store, uint32_t shard) {
-      return page.make_room(store, shard);
-    };
+    const auto make_room = [&](exec::Batch& batch) { return page.make_room(batch); };
     const auto put = [&]() -> kelbrant::Result<> {
       // Mostly there is nothing to remove, and no reason to keep others from writing.
-      if (TRY(make_room(engine.store(), engine.shard()))) {
-        TRY(engine.commit(exec::CommitMode::kBackground, make_room));
-      }
-      TRY(engine.commit(exec::CommitMode::kPackInstall, page.build(engine.shard(), row, current)));
+      rivize::Txn txn = engine.store().begin();
+      exec::Batch trial(engine.at(txn));
+      TRY(make_room(trial));
+      if (!trial.effects.empty()) TRY(engine.commit(exec::CommitMode::kBackground, make_room));
+      TRY(engine.commit(exec::CommitMode::kPackInstall, page.build(row, current)));
       return {};
     };
     // The file has been verified. So the shard refuses a page only if somebody has just taken the

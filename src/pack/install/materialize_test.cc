@@ -85,7 +85,7 @@ TEST_F(MaterializeTest, ABatchTakesAsManyRecordsAsItHasRoomFor) {
           pb::PackNode{.local_id = id_of(i), .summary = std::string(text_size, 'x')}));
       if (!page.add(record)) break;
     }
-    return page.build(1, {.pack_cid = kCid, .installed_at_us = 5}, 3);
+    return page.build({.pack_cid = kCid, .installed_at_us = 5}, 3);
   };
   const pb::EffectsBatch small = batch_of(1);
   EXPECT_EQ(small.effects.size(), InstallPage::kMaxRecords);

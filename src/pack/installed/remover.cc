@@ -13,13 +13,11 @@ using State = pb::PackState;
 
 // The last batch of a removal. It is the same whenever it is made, so that it is applied once.
 pb::EffectsBatch cleanup_batch(const pb::InstalledPack& pack) {
-  return {.shard_id = pack.content_shard,
-          .request_id = Bytes(as_view(cleanup_request_id(pack.pack_cid))),
+  return {.request_id = Bytes(as_view(cleanup_request_id(pack.pack_cid))),
           .created_at_us = pack.installed_at_us,
           .effects = {pb::Effect::wipe_data({.category = pb::WipeCategory::kGraph,
                                              .group_id = installed_group_id(pack.pack_cid),
-                                             .pack_scope_id = pack.pack_scope_id})},
-          .write_origin = pb::WriteOrigin::kPackCleanup};
+                                             .pack_scope_id = pack.pack_scope_id})}};
 }
 
 }  // namespace

@@ -64,10 +64,8 @@ TEST_F(InspectionMethods, CountWhatIsStored) {
   for (const auto state : {pb::DreamState::kRunning, pb::DreamState::kDone}) {
     must(node.engine().commit(
         exec::CommitMode::kForeground,
-        [&](const graph::Store&, uint32_t shard) -> Result<pb::EffectsBatch> {
-          return dream::single_job_batch(
-              shard, {.job_uuid = storage::random_uuid().to_bytes(), .state = state}, 1);
-        }));
+        {.effects = {
+             dream::put_job({.job_uuid = storage::random_uuid().to_bytes(), .state = state})}}));
   }
   const auto stats = must(node.call(AdminInspectService::kGetGroupStats, {.group_id = "a"}));
   EXPECT_EQ(stats.element_count, 2);

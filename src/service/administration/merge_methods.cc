@@ -15,7 +15,6 @@
 
 #include <fmt/core.h>
 
-#include "base/clock.h"
 #include "base/text/text.h"
 #include "exec/replica/proposals.h"
 #include "exec/write/facts.h"
@@ -73,31 +72,12 @@ edge::Result<Merge> parse(const pb::MergeEntitiesRequest& request) {
   return merge;
 }
 
-// What a merge would change, according to one snapshot of the shard.
+// Works out what a merge changes, and adds it to a batch.
 class Plan {
  public:
-  // Fills in the names, the losers and what would move.
-  static edge::Result<Plan> make(exec::Engine& engine, rivize::Txn txn, const Merge& merge,
-                                 pb::MergeEntitiesResponse& reply) {
-    Plan plan(engine, std::move(txn), merge);
-    TRY(plan.describe_all(reply));
-    return plan;
-  }
+  Plan(exec::Batch& batch, const Merge& merge) : batch_(batch), merge_(merge) {}
 
-  std::vector<pb::Effect> effects(std::string reason) && {
-    pb::MergeEntities effect{.group_id = merge_.group_id,
-                             .winner_uuid = merge_.winner.to_bytes(),
-                             .reason = std::move(reason)};
-    for (const Uuid16& loser : merge_.losers) effect.loser_uuids.push_back(loser.to_bytes());
-    before_.push_back(pb::Effect::merge_entities(std::move(effect)));
-    std::ranges::move(after_, std::back_inserter(before_));
-    return std::move(before_);
-  }
-
- private:
-  Plan(exec::Engine& engine, rivize::Txn txn, const Merge& merge)
-      : engine_(engine), txn_(std::move(txn)), merge_(merge) {}
-
+  // Fills in the names, the losers and what would move. Adds what has to come before the merge.
   edge::Result<> describe_all(pb::MergeEntitiesResponse& reply) {
     const std::string winner_text = uuid_text(merge_.winner);
     auto winner = TRY(in_context("reading the winner entity failed", find(merge_.winner)));
@@ -130,6 +110,16 @@ class Plan {
     return in_context("reading the losers' facts failed", join_facts(*winner));
   }
 
+  void merge(std::string reason) {
+    pb::MergeEntities effect{.group_id = merge_.group_id,
+                             .winner_uuid = merge_.winner.to_bytes(),
+                             .reason = std::move(reason)};
+    for (const Uuid16& loser : merge_.losers) effect.loser_uuids.push_back(loser.to_bytes());
+    batch_.add(pb::Effect::merge_entities(std::move(effect)));
+    std::ranges::move(after_, std::back_inserter(batch_.effects));
+  }
+
+ private:
   edge::Result<pb::MergedEntity> describe(const Uuid16& loser) {
     const std::string text = uuid_text(loser);
     auto node = TRY(in_context("reading loser " + text, find(loser)));
@@ -152,7 +142,7 @@ class Plan {
         return merged;
       }
       node->attributes.erase(graph::kSupersededBy);
-      before_.push_back(pb::Effect::put_node(*node));
+      batch_.add(pb::Effect::put_node(*node));
     }
     merged.incident_edges = saturated(edges.size());
     moving_.merge(edges);
@@ -163,8 +153,7 @@ class Plan {
 
   // Those that say the same in equal words once the losers are one with the winner.
   Result<> join_facts(const pb::NodeRecord& winner) {
-    exec::GraphChanges changes(engine_.store(), engine_.shard(), winner.group_id, winner.acl_tag,
-                               Clock::system().now_us());
+    exec::GraphChanges changes(batch_, winner.group_id, winner.acl_tag);
     exec::Facts facts(changes);
     const auto merged = [&](const Bytes& node) {
       const Uuid16 uuid = Uuid16::load(node.data());
@@ -180,16 +169,16 @@ class Plan {
       TRY(facts.unite(uuid, merged(fact->src), merged(fact->dst), fact->fact));
     }
     TRY(facts.settle());
-    std::move(changes).append_to(before_);
+    std::move(changes).finish();
     return {};
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
   Result<std::set<Uuid16>> except_mark(const Uuid16& loser, const std::set<Uuid16>& edges) {
-    const uint16_t supersedes = engine_.store().names().etype_id(graph::etypes::kSupersedes);
+    const uint16_t supersedes = batch_.at.names().etype_id(graph::etypes::kSupersedes);
     std::set<Uuid16> others;
     for (const Uuid16& uuid : edges) {
-      auto edge = TRY(graph::get_edge(engine_.at(txn_), uuid));
+      auto edge = TRY(graph::get_edge(batch_.at, uuid));
       if (!edge || edge->etype != supersedes || edge->src != loser.view()) {
         others.insert(uuid);
         continue;
@@ -205,7 +194,7 @@ class Plan {
   edge::Result<std::set<Uuid16>> edges_of(const Uuid16& node) {
     std::set<Uuid16> edges;
     const auto scanned = graph::scan_incident_edges(
-        engine_.at(txn_), node, [&](storage::Role, const Uuid16& edge) -> Result<> {
+        batch_.at, node, [&](storage::Role, const Uuid16& edge) -> Result<> {
           edges.insert(edge);
           return {};
         });
@@ -223,17 +212,14 @@ class Plan {
   }
 
   Result<std::optional<pb::NodeRecord>> find(const Uuid16& uuid) {
-    return graph::get_node(engine_.at(txn_), uuid);
+    return graph::get_node(batch_.at, uuid);
   }
 
-  exec::Engine& engine_;
-  rivize::Txn txn_;
+  exec::Batch& batch_;
   const Merge& merge_;
-  std::set<std::string> names_;  // of the losers
-  std::set<Uuid16> moving_;      // their edges
-  // The effects before and after the merge itself.
-  std::vector<pb::Effect> before_;
-  std::vector<pb::Effect> after_;
+  std::set<std::string> names_;    // of the losers
+  std::set<Uuid16> moving_;        // their edges
+  std::vector<pb::Effect> after_;  // what has to come after the merge
 };
 
 edge::Status commit_error(const Error& error, const pb::MergeEntitiesRequest& request) {
@@ -282,21 +268,24 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
       .group_id = request.group_id, .winner_uuid = request.winner_uuid, .dry_run = request.dry_run};
   pb::MergeEntitiesResponse reply = asked;
   if (request.dry_run) {
-    TRY(Plan::make(*engine, TRY(begin_read(*engine)), merge, reply));
+    rivize::Txn txn = TRY(begin_read(*engine));
+    exec::Batch batch(engine->at(txn));
+    TRY(Plan(batch, merge).describe_all(reply));
     return reply;
   }
 
   edge::Result<> planned;
-  const auto build = [&](const graph::Store& store,
-                         uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
+  const auto build = [&](exec::Batch& batch) -> Result<> {
     reply = asked;
-    auto plan = Plan::make(*engine, store.begin(), merge, reply);
-    planned = plan ? edge::Result<>() : fail(std::move(plan).error());
+    Plan plan(batch, merge);
+    planned = plan.describe_all(reply);
     const auto is_done = [](const pb::MergedEntity& loser) { return loser.already_superseded; };
-    if (!plan || std::ranges::all_of(reply.losers, is_done)) return std::nullopt;
-    return pb::EffectsBatch{.shard_id = shard,
-                            .created_at_us = Clock::system().now_us(),
-                            .effects = std::move(*plan).effects(request.reason)};
+    if (!planned || std::ranges::all_of(reply.losers, is_done)) {
+      batch.effects.clear();
+    } else {
+      plan.merge(request.reason);
+    }
+    return {};
   };
   const auto committed = engine->commit({exec::CommitMode::kForeground, request.group_id}, build);
   if (!committed) return fail(commit_error(committed.error(), request));

@@ -37,38 +37,36 @@ class Replays {
       return fail(edge::not_found("no episode " + request.episode_uuid));
     };
 
-    TRY(begin_read(*engine));
-    const auto read =
-        TRY(in_context("reading checkpoint failed",
-                       graph::get_enrichment(engine->store(), engine->shard(), *episode)));
+    rivize::Txn txn = TRY(begin_read(*engine));
+    const auto read = TRY(
+        in_context("reading checkpoint failed", graph::read_checkpoint(engine->at(txn), *episode)));
     if (!read) return no_episode();
     // Enriched again, a turn that was deleted would come back.
-    const auto plan_of = [&](const graph::Store& store, uint32_t shard,
+    const auto plan_of = [&](const graph::ShardView& at,
                              const pb::EnrichCheckpoint& checkpoint) -> Result<Plan> {
       Plan plan(checkpoint, current);
       if (static_cast<pb::EnrichState>(checkpoint.stage) > pb::EnrichState::kContextRetrieved) {
-        rivize::Txn txn = store.begin();
-        if (!TRY(graph::has_node({txn, store, shard}, *episode))) {
+        if (!TRY(graph::has_node(at, *episode))) {
           plan.rewind.reset();
           if (plan.state == pb::EnrichState::kFailed) plan.rewind = {pb::EnrichState::kEnriched};
         }
       }
       return plan;
     };
-    const Plan plan =
-        TRY(in_context("reading turn failed", plan_of(engine->store(), engine->shard(), *read)));
+    const Plan plan = TRY(in_context("reading turn failed", plan_of(engine->at(txn), *read)));
     if (request.dry_run || !plan.rewind) return plan.answer(true);
 
     // By now the episode may have moved on. What counts is how it is inside the write gate.
     std::optional<Plan> committed_plan;
-    const auto rewind = [&](const graph::Store& store,
-                            uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
-      auto stored = TRY(graph::get_enrichment(store, shard, *episode));
+    const auto rewind = [&](exec::Batch& batch) -> Result<> {
+      auto stored = TRY(graph::read_checkpoint(batch.at, *episode));
       committed_plan.reset();
-      if (stored) committed_plan = TRY(plan_of(store, shard, *stored));
-      if (!committed_plan || !committed_plan->rewind) return std::nullopt;
-      return enrich::build_rewind_batch(shard, *episode, std::move(*stored),
-                                        *committed_plan->rewind, current, Clock::system().now_us());
+      if (stored) committed_plan = TRY(plan_of(batch.at, *stored));
+      if (committed_plan && committed_plan->rewind) {
+        enrich::rewind_episode(batch, {*episode, *std::move(stored)}, *committed_plan->rewind,
+                               current);
+      }
+      return {};
     };
     TRY(in_context("rewind commit failed",
                    engine->commit({exec::CommitMode::kForeground, request.group_id}, rewind)));

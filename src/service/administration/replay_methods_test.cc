@@ -18,16 +18,14 @@ class ReplayMethods : public testing::Test {
     const std::string text =
         must(node.call(pb::MemoryService::kAddEpisode, {.group_id = "g"})).episode_uuid;
     const graph::Uuid16 episode = *storage::parse_uuid(text);
-    must(node.engine().commit(
-        exec::CommitMode::kForeground,
-        [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
-          pb::EnrichCheckpoint checkpoint = *TRY(graph::get_enrichment(store, shard, episode));
-          checkpoint.state = state;
-          checkpoint.stage = std::to_underlying(stage);
-          checkpoint.stage_prompt_versions = versions;
-          return enrich::single_checkpoint_batch(shard, episode, std::move(checkpoint), kPending,
-                                                 1);
-        }));
+    must(node.engine().commit(exec::CommitMode::kForeground, [&](exec::Batch& batch) -> Result<> {
+      pb::EnrichCheckpoint checkpoint = *TRY(graph::read_checkpoint(batch.at, episode));
+      checkpoint.state = state;
+      checkpoint.stage = std::to_underlying(stage);
+      checkpoint.stage_prompt_versions = versions;
+      batch.add(enrich::put_checkpoint({episode, std::move(checkpoint)}, kPending));
+      return {};
+    }));
     return text;
   }
 

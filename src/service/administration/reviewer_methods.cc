@@ -111,18 +111,16 @@ class Reviewers {
                    ask(*reviewer, *profile, text, {.stop = call.stop_token(), .urgent = true})));
     const enrich::ReviewPlan plan = enrich::plan_review(
         *reviewer, *profile, session, request.group_id, std::move(content), std::move(embedding));
-    const auto build = [&](const graph::Store& store,
-                           uint32_t shard) -> Result<std::optional<pb::EffectsBatch>> {
-      // The session may have been wiped while the model read it.
-      if (newest && TRY(newest_turn(store, shard, session, newest->first)) != newest) {
-        return std::nullopt;
-      }
-      return enrich::build_review_batch(store, shard, plan, Clock::system().now_us());
+    // The session may have been wiped while the model read it.
+    bool is_gone = false;
+    const auto build = [&](exec::Batch& batch) -> Result<> {
+      const auto& [txn, store, shard] = batch.at;
+      is_gone = newest && TRY(newest_turn(store, shard, session, newest->first)) != newest;
+      return is_gone ? Result<>() : enrich::add_review(batch, plan);
     };
-    const auto committed =
-        TRY(in_context("review commit failed",
-                       engine->commit({exec::CommitMode::kForeground, request.group_id}, build)));
-    if (!committed) {
+    TRY(in_context("review commit failed",
+                   engine->commit({exec::CommitMode::kForeground, request.group_id}, build)));
+    if (is_gone) {
       return fail(edge::aborted("the session was deleted while it was being reviewed"));
     }
     return pb::RunReviewerResponse{

@@ -84,10 +84,11 @@ class Procedures {
     const auto engine = TRY(route_group(call, *coordinator_, "ReportProcedureOutcome",
                                         request.group_id, Access::kWrite));
     return commit(
-        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::ProcedureInfo> {
-          auto node = TRY(write.find_node(*uuid));
+        call, *engine, request.group_id,
+        [&](exec::Batch& batch) -> edge::Result<pb::ProcedureInfo> {
+          auto node = TRY(graph::get_node(batch.at, *uuid));
           if (!node || node->group_id != request.group_id ||
-              !graph::has_label(*node, write.store.names().label_id(graph::labels::kProcedure))) {
+              !graph::has_label(*node, batch.at.names().label_id(graph::labels::kProcedure))) {
             return fail(edge::not_found(
                 "ReportProcedureOutcome: no such procedure in the requested group"));
           }
@@ -97,7 +98,7 @@ class Procedures {
           node->attributes.insert_or_assign(
               outcome, pb::PValue::int_value(count < kMostCounted ? int64_t{count} + 1 : count));
           pb::ProcedureInfo procedure = node_to_procedure_info(*node);
-          write.add(pb::Effect::put_node(*std::move(node)));
+          batch.add(pb::Effect::put_node(*std::move(node)));
           return procedure;
         });
   }

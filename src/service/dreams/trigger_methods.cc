@@ -111,8 +111,8 @@ class Triggers {
 
     const uint64_t term = engine->status().term();
     evaluator_->expect(uuid);
-    const auto stored = commit(call, *engine, group_id, [&](GroupWrite& write) -> edge::Result<> {
-      write.add(pb::Effect::put_trigger_sub({.sub = row}));
+    const auto stored = commit(call, *engine, group_id, [&](exec::Batch& batch) -> edge::Result<> {
+      batch.add(pb::Effect::put_trigger_sub({.sub = row}));
       return {};
     });
     if (!stored) evaluator_->unsubscribe(uuid);
@@ -146,12 +146,12 @@ class Triggers {
     TRY(require(uuid.has_value(), "Unsubscribe: sub_uuid must be 16 bytes"));
     const auto engine =
         TRY(route_group(call, *coordinator_, "Unsubscribe", request.group_id, Access::kWrite));
-    TRY(commit(call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<> {
+    TRY(commit(call, *engine, request.group_id, [&](exec::Batch& batch) -> edge::Result<> {
       const auto row =
-          TRY(graph::get_record<pb::TriggerSub>(write.txn, write.store[graph::Cf::kTrigSubs],
-                                                graph::keys::trig_sub_key(write.shard, *uuid)));
+          TRY(graph::get_record<pb::TriggerSub>(batch.at.txn, batch.at.store[graph::Cf::kTrigSubs],
+                                                graph::keys::trig_sub_key(batch.at.shard, *uuid)));
       if (row && !covers_group(call, row->group_id)) return {};
-      write.add(pb::Effect::delete_trigger_sub({.sub_uuid = uuid->to_bytes()}));
+      batch.add(pb::Effect::delete_trigger_sub({.sub_uuid = uuid->to_bytes()}));
       return {};
     }));
     const auto group_id = evaluator_->group_of(*uuid);

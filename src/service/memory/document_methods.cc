@@ -21,7 +21,6 @@
 #include "graph/queues/sessions.h"
 #include "raft/config.h"
 #include "service/call_report.h"
-#include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "wire/pb/memory.h"
@@ -100,7 +99,8 @@ class Documents {
         TRY(document.is_shared ? coordinator_->route_content(reply.content_id)
                                : coordinator_->route(document.header.group_id, Access::kWrite));
     const std::string group_id = document.header.group_id;
-    TRY(commit(call, *engine, group_id, [&](GroupWrite& write) { return build(write, document); }));
+    TRY(commit(call, *engine, group_id,
+               [&](exec::Batch& batch) { return build(batch, document); }));
     return reply;
   }
 
@@ -156,7 +156,7 @@ class Documents {
   }
 
   // Nothing if the document is stored already.
-  static edge::Result<> build(GroupWrite& write, const Document& document) {
+  static edge::Result<> build(exec::Batch& batch, const Document& document) {
     const Bytes& content_id = document.content.content_id;
     const std::string key = to_hex(content_id);
     pb::NodeRecord node{
@@ -173,29 +173,30 @@ class Documents {
     } else {
       node.group_id = document.header.group_id;
       node.acl_tag = AclTag::group_for(node.group_id).to_bytes();
-      node.created_at_us = write.now_us;
+      node.created_at_us = batch.created_at_us;
       node.attributes.insert_or_assign("media_type",
                                        pb::PValue::string_value(document.header.media_type));
       size = document.raw_size;
       uuid = authz::private_content_node_uuid(content_id, node.group_id);
     }
-    const bool is_known = TRY(claim_node(write, uuid, graph::Owner::of(node))).has_value();
+    const auto stored = TRY(graph::get_node(batch.at, uuid));
+    const bool is_known = stored && graph::Owner::of(node).owns(*stored);
     const graph::Uuid16 session =
         graph::session_uuid_from_id(document.did, graph::content_session_id(key));
-    const uint64_t seq = TRY(graph::next_session_seq(write.at(), session));
+    const uint64_t seq = TRY(graph::next_session_seq(batch.at, session));
     // A wipe of what was learned from a shared document takes its text, too, but leaves the node.
     if (is_known && (seq > 0 || !document.is_shared)) return {};
     node.uuid = uuid.to_bytes();
-    node.labels = {write.store.names().label_id(graph::labels::kDocument)};
+    node.labels = {batch.at.names().label_id(graph::labels::kDocument)};
     node.attributes.insert_or_assign("byte_len", pb::PValue::int_value(static_cast<int64_t>(size)));
-    write.add(pb::Effect::put_node(std::move(node)));
+    TRY(batch.put(std::move(node)));
     if (!document.is_shared) return {};
 
     // The episode is in the same batch, or a crash could leave a document that is never enriched.
     graph::CanonicalEpisode episode = graph::canonicalize_content(
-        document.acl_id, key, document.content.canonical, seq, write.now_us);
-    write.add(pb::Effect::append_session_message(std::move(episode.append)));
-    write.add(pb::Effect::put_enrichment(std::move(episode.enrichment)));
+        document.acl_id, key, document.content.canonical, seq, batch.created_at_us);
+    batch.add(pb::Effect::append_session_message(std::move(episode.append)));
+    batch.add(pb::Effect::put_enrichment(std::move(episode.enrichment)));
     return {};
   }
 

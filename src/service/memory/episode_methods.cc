@@ -37,50 +37,44 @@ using graph::Uuid16;
 // the store yet, so they are remembered here.
 class EpisodeRound {
  public:
-  EpisodeRound(const graph::Store& store, uint32_t shard)
-      : store(store), shard(shard), txn_(store.begin()) {}
-
   // Gives the session's next number out.
-  Result<uint64_t> take_seq(const Uuid16& session) {
+  Result<uint64_t> take_seq(const graph::ShardView& at, const Uuid16& session) {
     auto entry = next_seq_.find(session);
     if (entry == next_seq_.end()) {
-      const uint64_t next = TRY(graph::next_session_seq({txn_, store, shard}, session));
+      const uint64_t next = TRY(graph::next_session_seq(at, session));
       entry = next_seq_.emplace(session, next).first;
     }
     return entry->second++;
   }
 
-  // Where a turn's link to a document leads; nothing if it should be in this shard but is not. A
-  // private document lies in its group's shard, not in the one that follows from its content.
-  Result<std::optional<graph::ContentTarget>> find(graph::ContentTarget document,
-                                                   ByteView content_id, std::string_view group_id) {
-    using graph::AclTag;
-    const Bytes group_tag = AclTag::group_for(group_id).to_bytes();
-    const Uuid16 own = authz::private_content_node_uuid(content_id, group_id);
-    if (TRY(has_node(own, {group_id, group_tag}))) {
-      return graph::ContentTarget{own, shard, document.routing_epoch};
-    }
-    const AclTag tag{AclTag::Kind::kContent, authz::content_acl_id(content_id)};
-    if (TRY(has_node(document.node, {"", tag.to_bytes()}))) {
-      document.shard = shard;
-    } else if (document.shard == shard) {
-      return std::nullopt;
-    }
-    return document;
-  }
-
-  const graph::Store& store;
-  const uint32_t shard;
-
  private:
-  Result<bool> has_node(const Uuid16& uuid, const graph::Owner& owner) {
-    const auto row = TRY(txn_.find(store[graph::Cf::kGNode], graph::keys::node_key(shard, uuid)));
-    return row && owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*row)));
-  }
-
-  rivize::Txn txn_;
   std::unordered_map<Uuid16, uint64_t> next_seq_;
 };
+
+// Where a turn's link to a document leads; nothing if it should be in this shard but is not. A
+// private document lies in its group's shard, not in the one that follows from its content.
+Result<std::optional<graph::ContentTarget>> find_document(const graph::ShardView& at,
+                                                          graph::ContentTarget document,
+                                                          ByteView content_id,
+                                                          std::string_view group_id) {
+  using graph::AclTag;
+  const auto has_node = [&](const Uuid16& uuid, const graph::Owner& owner) -> Result<bool> {
+    const auto row = TRY(at.find(graph::Cf::kGNode, graph::keys::node_key(at.shard, uuid)));
+    return row && owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*row)));
+  };
+  const Bytes group_tag = AclTag::group_for(group_id).to_bytes();
+  const Uuid16 own = authz::private_content_node_uuid(content_id, group_id);
+  if (TRY(has_node(own, {group_id, group_tag}))) {
+    return graph::ContentTarget{own, at.shard, document.routing_epoch};
+  }
+  const Bytes tag = AclTag{AclTag::Kind::kContent, authz::content_acl_id(content_id)}.to_bytes();
+  if (TRY(has_node(document.node, {"", tag}))) {
+    document.shard = at.shard;
+  } else if (document.shard == at.shard) {
+    return std::nullopt;
+  }
+  return document;
+}
 
 // A turn on its way into the log, and to its caller.
 class NewTurn {
@@ -131,24 +125,23 @@ class NewTurn {
     return engine;
   }
 
-  Result<std::optional<pb::EffectsBatch>> build(EpisodeRound& round) {
+  Result<> build(EpisodeRound& round, exec::Batch& batch) {
     // Whoever has gone may have looked for the turn, and added it again.
-    if (reply_.call().cancelled()) return std::nullopt;
-    const int64_t now_us = Clock::system().now_us();
+    if (reply_.call().cancelled()) return {};
+    const int64_t now_us = batch.created_at_us;
     const std::vector<pb::AttachedReview> reviews = std::move(request_.attached_reviews);
     std::optional<graph::ContentTarget> source;
-    if (document_) source = TRY(round.find(*document_, request_.content_ref, group_id_));
+    if (document_)
+      source = TRY(find_document(batch.at, *document_, request_.content_ref, group_id_));
 
-    graph::CanonicalEpisode turn = graph::canonicalize(std::move(request_), session_,
-                                                       TRY(round.take_seq(session_)), now_us, {});
-    pb::EffectsBatch batch{.shard_id = round.shard, .created_at_us = now_us};
-    batch.effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
-    batch.effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+    graph::CanonicalEpisode turn = graph::canonicalize(
+        std::move(request_), session_, TRY(round.take_seq(batch.at, session_)), now_us, {});
+    batch.add(pb::Effect::append_session_message(std::move(turn.append)));
+    batch.add(pb::Effect::put_enrichment(std::move(turn.enrichment)));
     if (source || !reviews.empty()) {
-      exec::GraphChanges changes(round.store, round.shard, group_id_,
-                                 graph::AclTag::group_for(group_id_).to_bytes(), now_us);
+      exec::GraphChanges changes(batch, group_id_, graph::AclTag::group_for(group_id_).to_bytes());
       if (source) {
-        auto [node, link] = graph::build_content_link(round.store.names(), turn.episode_uuid,
+        auto [node, link] = graph::build_content_link(batch.at.names(), turn.episode_uuid,
                                                       group_id_, *source, now_us);
         TRY(changes.put(std::move(*node.op.put_node())));
         TRY(changes.put(std::move(*link.op.put_edge())));
@@ -156,10 +149,10 @@ class NewTurn {
       for (const pb::AttachedReview& review : reviews) {
         TRY(enrich::add_attached_review(changes, turn.episode_uuid, review));
       }
-      std::move(changes).append_to(batch.effects);
+      std::move(changes).finish();
     }
     episode_ = turn.episode_uuid;
-    return batch;
+    return {};
   }
 
   void finish(const Result<>& committed) {
@@ -214,7 +207,8 @@ class Episodes {
     }
     queues_.at(engine->get())
         .add(
-            turn->group_id(), [turn](EpisodeRound& round) { return turn->build(round); },
+            turn->group_id(),
+            [turn](EpisodeRound& round, exec::Batch& batch) { return turn->build(round, batch); },
             [turn](const Result<>& committed) { turn->finish(committed); });
     return {};
   }

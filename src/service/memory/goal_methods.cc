@@ -10,7 +10,6 @@
 #include "base/hash/blake3.h"
 #include "graph/attributes.h"
 #include "graph/names.h"
-#include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "wire/pb/memory.h"
@@ -75,11 +74,10 @@ class Goals {
     node.attributes[kGoalId] = pb::PValue::string_value(std::move(request.goal_id));
 
     return goal_info_from_node(TRY(commit(
-        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
-          TRY(claim_node(write, uuid, graph::Owner::of(node)));
-          node.labels = {write.store.names().label_id(graph::labels::kGoal)};
-          node.created_at_us = write.now_us;
-          write.add(pb::Effect::put_node(node));
+        call, *engine, request.group_id, [&](exec::Batch& batch) -> edge::Result<pb::NodeRecord> {
+          node.labels = {batch.at.names().label_id(graph::labels::kGoal)};
+          node.created_at_us = batch.created_at_us;
+          TRY(batch.put(node));
           return node;
         })));
   }
@@ -93,14 +91,14 @@ class Goals {
         TRY(route_group(call, *coordinator_, "UpdateGoalStatus", request.group_id, Access::kWrite));
 
     return goal_info_from_node(TRY(commit(
-        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
-          auto node = TRY(write.find_node(*uuid));
+        call, *engine, request.group_id, [&](exec::Batch& batch) -> edge::Result<pb::NodeRecord> {
+          auto node = TRY(graph::get_node(batch.at, *uuid));
           if (!node || !covers_group(call, node->group_id) ||
-              !graph::has_label(*node, write.store.names().label_id(graph::labels::kGoal))) {
+              !graph::has_label(*node, batch.at.names().label_id(graph::labels::kGoal))) {
             return fail(edge::not_found("UpdateGoalStatus: no goal exists with that uuid"));
           }
           node->attributes[kStatus] = pb::PValue::string_value(request.status);
-          write.add(pb::Effect::put_node(*node));
+          batch.add(pb::Effect::put_node(*node));
           return std::move(*node);
         })));
   }

@@ -88,8 +88,8 @@ class Possession {
     }
     pb::PossessionChallenge reply{.nonce = challenge.nonce,
                                   .expires_at_us = challenge.expires_at_us};
-    TRY(commit(call, *engine, kStrangers, [&](GroupWrite& write) -> edge::Result<> {
-      write.add(pb::Effect::put_challenge({.challenge = challenge}));
+    TRY(commit(call, *engine, kStrangers, [&](exec::Batch& batch) -> edge::Result<> {
+      batch.add(pb::Effect::put_challenge({.challenge = challenge}));
       return {};
     }));
     return reply;
@@ -183,9 +183,9 @@ class Possession {
   // Uses up the challenge: of several calls with the right proof, only one succeeds.
   static edge::Result<bool> redeem(const edge::Call& call, exec::Engine& engine,
                                    const Bytes& nonce) {
-    return commit(call, engine, kStrangers, [&](GroupWrite& write) -> edge::Result<bool> {
-      if (!TRY(find_challenge(write.at(), nonce))) return false;
-      write.add(pb::Effect::purge_challenges({.nonces = {nonce}}));
+    return commit(call, engine, kStrangers, [&](exec::Batch& batch) -> edge::Result<bool> {
+      if (!TRY(find_challenge(batch.at, nonce))) return false;
+      batch.add(pb::Effect::purge_challenges({.nonces = {nonce}}));
       return true;
     });
   }

@@ -14,7 +14,6 @@
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
-#include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/memory/working_memory_items.h"
 #include "service/methods.h"
@@ -85,22 +84,23 @@ class Sessions {
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     const Bytes acl_tag = AclTag::group_for(request.group_id).to_bytes();
     const auto node = TRY(commit(
-        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
-          if (auto stored = TRY(claim_node(write, session, {request.group_id, acl_tag}))) {
+        call, *engine, request.group_id, [&](exec::Batch& batch) -> edge::Result<pb::NodeRecord> {
+          const graph::Owner owner{request.group_id, acl_tag};
+          if (auto stored = owner.own(TRY(graph::get_node(batch.at, session)))) {
             return std::move(*stored);
           }
           pb::NodeRecord created{
               .uuid = session.to_bytes(),
-              .labels = {write.store.names().label_id(graph::labels::kSession)},
+              .labels = {batch.at.names().label_id(graph::labels::kSession)},
               .group_id = request.group_id,
               .acl_tag = acl_tag,
-              .created_at_us = write.now_us,
+              .created_at_us = batch.created_at_us,
               .attributes = {
                   {std::string(kSessionState), pb::PValue::string_value("open")},
                   {std::string(kClosedAt), pb::PValue::int_value(0)},
                   {std::string(kSessionMaxAgeMs),
                    pb::PValue::int_value(std::max<int64_t>(0, request.enrich_max_age_ms))}}};
-          write.add(pb::Effect::put_node(created));
+          TRY(batch.put(created));
           return created;
         }));
     return session_info(node, std::move(request.session_id));
@@ -115,14 +115,14 @@ class Sessions {
 
     const Uuid16 session = graph::session_uuid_from_id(request.group_id, request.session_id);
     const auto node = TRY(commit(
-        call, *engine, request.group_id, [&](GroupWrite& write) -> edge::Result<pb::NodeRecord> {
-          auto stored = TRY(write.find_node(session));
+        call, *engine, request.group_id, [&](exec::Batch& batch) -> edge::Result<pb::NodeRecord> {
+          auto stored = TRY(graph::get_node(batch.at, session));
           if (!stored || stored->group_id != request.group_id) {
             return fail(edge::not_found("CloseSession: no session " + request.session_id));
           }
           stored->attributes[kSessionState] = pb::PValue::string_value("closed");
-          stored->attributes[kClosedAt] = pb::PValue::int_value(write.now_us);
-          write.add(pb::Effect::put_node(*stored));
+          stored->attributes[kClosedAt] = pb::PValue::int_value(batch.created_at_us);
+          batch.add(pb::Effect::put_node(*stored));
           return std::move(*stored);
         }));
     promote_turns(call, *engine, session, request.group_id);

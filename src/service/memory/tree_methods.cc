@@ -14,7 +14,6 @@
 
 #include "graph/builtins/names.h"
 #include "graph/tree.h"
-#include "service/foreign_names.h"
 #include "service/group_call.h"
 #include "service/methods.h"
 #include "storage/uuid.h"
@@ -62,9 +61,9 @@ class TreeBuilder {
  public:
   graph::Owner owner() const { return {group_id_, acl_tag_}; }
 
-  TreeBuilder(GroupWrite& write, graph::KnownChildren& children, std::string_view group_id,
+  TreeBuilder(exec::Batch& batch, graph::KnownChildren& children, std::string_view group_id,
               std::string_view label)
-      : write_(write),
+      : batch_(batch),
         children_(children),
         group_id_(group_id),
         acl_tag_(graph::AclTag::group_for(group_id).to_bytes()),
@@ -72,26 +71,26 @@ class TreeBuilder {
 
   void add_node(const Uuid16& uuid, std::string name) {
     pb::NodeRecord node{.uuid = uuid.to_bytes(),
-                        .labels = {write_.store.names().label_id(label_)},
+                        .labels = {batch_.at.names().label_id(label_)},
                         .name = std::move(name),
                         .group_id = std::string(group_id_),
                         .acl_tag = acl_tag_,
-                        .created_at_us = write_.now_us};
-    write_.add(pb::Effect::put_node(std::move(node)));
+                        .created_at_us = batch_.created_at_us};
+    batch_.add(pb::Effect::put_node(std::move(node)));
   }
 
   Uuid16 add_child(const Uuid16& parent, std::string name, uint32_t ordinal) {
     const Uuid16 child = storage::random_uuid();
     add_node(child, std::move(name));
-    write_.add(
+    batch_.add(
         pb::Effect::put_edge({.edge_uuid = graph::is_part_of_edge_uuid(parent, child).to_bytes(),
-                              .etype = write_.store.names().etype_id(graph::etypes::kIsPartOf),
+                              .etype = batch_.at.names().etype_id(graph::etypes::kIsPartOf),
                               .src = parent.to_bytes(),
                               .dst = child.to_bytes(),
                               .group_id = std::string(group_id_),
                               .acl_tag = acl_tag_,
-                              .t_created_us = write_.now_us}));
-    write_.add(graph::build_put_tree_ordinal(parent, child, ordinal));
+                              .t_created_us = batch_.created_at_us}));
+    batch_.add(graph::build_put_tree_ordinal(parent, child, ordinal));
     return child;
   }
 
@@ -122,7 +121,7 @@ class TreeBuilder {
   }
 
  private:
-  GroupWrite& write_;
+  exec::Batch& batch_;
   graph::KnownChildren& children_;
   const std::string_view group_id_;
   const Bytes acl_tag_;
@@ -157,20 +156,21 @@ class Trees {
       return read_ahead(children, root, request.children);
     };
     TRY(change(call, *engine, request.group_id, read,
-               [&](GroupWrite& write, graph::KnownChildren& children) -> edge::Result<> {
-                 TreeBuilder tree(write, children, request.group_id, label);
-                 const auto stored =
-                     TRY(given ? write.find_node(root) : claim_node(write, root, tree.owner()));
+               [&](exec::Batch& batch, graph::KnownChildren& children) -> edge::Result<> {
+                 TreeBuilder tree(batch, children, request.group_id, label);
+                 auto stored = TRY(graph::get_node(batch.at, root));
+                 if (!given) stored = tree.owner().own(std::move(stored));
                  if (stored && !covers_group(call, stored->group_id))
                    return fail(missing_node("root"));
                  if (!stored && given) {
                    // A relationship of the same uuid would have the same vectors.
-                   const auto edge = TRY(graph::get_edge(write.at(), root));
+                   const auto edge = TRY(graph::get_edge(batch.at, root));
                    if (edge && !covers_group(call, edge->group_id))
                      return fail(missing_node("root"));
                  }
+                 if (!stored && !given) TRY(batch.make_room(root, tree.owner()));
                  if (!stored) tree.add_node(root, request.root_name);
-                 const uint64_t depth = stored ? TRY(graph::tree_depth(write.at(), root)) : 1;
+                 const uint64_t depth = stored ? TRY(graph::tree_depth(batch.at, root)) : 1;
                  return tree.add_children(root, depth, false, request.children);
                }));
 
@@ -195,17 +195,17 @@ class Trees {
       return children.of(*parent, {&name, 1});
     };
     TRY(change(call, *engine, request.group_id, siblings_in,
-               [&](GroupWrite& write, graph::KnownChildren& children) -> edge::Result<> {
-                 const auto stored = TRY(write.find_node(*parent));
+               [&](exec::Batch& batch, graph::KnownChildren& children) -> edge::Result<> {
+                 const auto stored = TRY(graph::get_node(batch.at, *parent));
                  if (!stored || !covers_group(call, stored->group_id))
                    return fail(missing_node("parent"));
                  if (name.empty()) return fail(empty_name());
-                 if (TRY(graph::tree_depth(write.at(), *parent)) >= kMaxTreeDepth) {
+                 if (TRY(graph::tree_depth(batch.at, *parent)) >= kMaxTreeDepth) {
                    return fail(too_deep());
                  }
                  const graph::Siblings& siblings = *TRY(siblings_in(children));
                  if (siblings.by_name.at(name)) return fail(duplicate_name(request.name));
-                 TreeBuilder tree(write, children, request.group_id, label);
+                 TreeBuilder tree(batch, children, request.group_id, label);
                  added.ordinal = siblings.unused_ordinal;
                  added.uuid = tree.add_child(*parent, request.name, added.ordinal).to_bytes();
                  return {};
@@ -241,9 +241,9 @@ class Trees {
       rivize::Txn txn = TRY(begin_read(engine));
       graph::KnownChildren children(std::move(txn), engine.store(), engine.shard(), is_visible);
       TRY(read(children));
-      is_done = TRY(commit(call, engine, group_id, [&](GroupWrite& write) -> edge::Result<bool> {
+      is_done = TRY(commit(call, engine, group_id, [&](exec::Batch& batch) -> edge::Result<bool> {
         if (!TRY(children.catch_up(engine.store().begin()))) return false;
-        TRY(build(write, children));
+        TRY(build(batch, children));
         return true;
       }));
     }

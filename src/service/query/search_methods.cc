@@ -283,20 +283,17 @@ class Searches {
     }
     std::vector<Uuid16> earlier;
     const auto committed = (*engine)->commit(
-        {exec::CommitMode::kForeground, group_id},
-        [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
+        {exec::CommitMode::kForeground, group_id}, [&](exec::Batch& batch) -> Result<> {
           earlier.clear();
-          rivize::Txn txn = store.begin();
-          const auto previous = graph::get_context_manifest({txn, store, shard}, group_id, session);
+          const auto previous = graph::get_context_manifest(batch.at, group_id, session);
           if (previous && *previous) {
             for (const auto& entry : (*previous)->entries) {
               if (const auto uuid = Uuid16::from_bytes(entry.uuid)) earlier.push_back(*uuid);
             }
           }
-          return pb::EffectsBatch{.shard_id = shard,
-                                  .created_at_us = Clock::system().now_us(),
-                                  .effects = {pb::Effect::put_context_manifest(
-                                      {session.to_bytes(), manifest, std::string(group_id)})}};
+          batch.add(pb::Effect::put_context_manifest(
+              {session.to_bytes(), manifest, std::string(group_id)}));
+          return {};
         });
     if (committed) learning_->transitions.record_transitions(earlier, uuids(found));
   }

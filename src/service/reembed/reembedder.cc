@@ -137,24 +137,20 @@ auto Reembedder::embed(const std::vector<TextToEmbed>& texts)
 auto Reembedder::replace(Engine& engine, const VectorSet& vectors,
                          const std::vector<TextToEmbed>& texts,
                          const std::vector<inference::Result<Embedding>>& embeddings) -> Result<> {
-  const auto build = [&](const storage::Store& store,
-                         uint32_t shard) -> kelbrant::Result<std::optional<pb::EffectsBatch>> {
-    pb::EffectsBatch batch{.shard_id = shard};
-    rivize::Txn txn = store.begin();
+  const auto build = [&](exec::Batch& batch) -> kelbrant::Result<> {
     for (size_t i = 0; i < texts.size(); ++i) {
       // Meanwhile the element may have been deleted, renamed or embedded by others.
       const auto& [element, text] = texts[i];
-      if (TRY(text_to_embed(txn, vectors, Needs::kOutdatedOrMissing, element)) != text) continue;
+      if (TRY(text_to_embed(batch.at.txn, vectors, Needs::kOutdatedOrMissing, element)) != text)
+        continue;
       if (embeddings[i]) {
-        batch.effects.push_back(pb::Effect::set_vector(
+        batch.add(pb::Effect::set_vector(
             {.vkind = vectors.kind, .uuid = element.to_bytes(), .values = *embeddings[i]}));
       } else {
-        batch.effects.push_back(
-            pb::Effect::delete_vector({.vkind = vectors.kind, .uuid = element.to_bytes()}));
+        batch.add(pb::Effect::delete_vector({.vkind = vectors.kind, .uuid = element.to_bytes()}));
       }
     }
-    if (batch.effects.empty()) return std::nullopt;
-    return batch;
+    return {};
   };
   const auto committed = engine.commit(exec::CommitMode::kBackground, build);
   if (!committed) return fail(committed.error().message());
@@ -178,10 +174,8 @@ bool Reembedder::has_note(Engine& engine, uint8_t kind) const {
 }
 
 auto Reembedder::leave_note(Engine& engine, uint8_t kind) const -> Result<> {
-  const auto committed = engine.commit(exec::CommitMode::kBackground,
-                                       pb::EffectsBatch{.shard_id = engine.shard(),
-                                                        .request_id = note_id(kind),
-                                                        .created_at_us = Clock::system().now_us()});
+  const auto committed =
+      engine.commit(exec::CommitMode::kBackground, {.request_id = note_id(kind)});
   if (!committed) return fail(committed.error().message());
   return {};
 }

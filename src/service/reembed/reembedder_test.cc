@@ -19,10 +19,7 @@ using storage::Uuid16;
 Uuid16 uuid(uint8_t number) { return Uuid16{.bytes = {number}}; }
 
 void commit(Engine& engine, std::vector<pb::Effect> effects) {
-  must(engine.commit(exec::CommitMode::kForeground, [&](const storage::Store&, uint32_t shard) {
-    return Result<pb::EffectsBatch>(
-        pb::EffectsBatch{.shard_id = shard, .effects = std::move(effects)});
-  }));
+  must(engine.commit(exec::CommitMode::kForeground, {.effects = std::move(effects)}));
 }
 
 pb::NodeRecord node(const Uuid16& uuid, std::string name) {

@@ -24,16 +24,6 @@ inline inference::ChatRequest stub_stage_request(const Uuid16& episode, pb::Enri
       fmt::format("stub-enrich:{}:{}", to_hex(episode.view()), std::to_underlying(target)));
 }
 
-inline pb::Effect stub_entity(const Uuid16& episode, int64_t batch_us) {
-  constexpr std::string_view kGroup = "stub";
-  return pb::Effect::put_node({.uuid = derived_uuid(episode, "persist-entity").to_bytes(),
-                               .labels = {graph::labels::kEntity},
-                               .name = fmt::format("stub-entity-{}", to_hex(episode.view())),
-                               .group_id = std::string(kGroup),
-                               .acl_tag = graph::AclTag::group_for(kGroup).to_bytes(),
-                               .created_at_us = batch_us});
-}
-
 class StubStages : public StageRunner {
  public:
   explicit StubStages(std::shared_ptr<inference::InferenceBackend> backend)
@@ -54,14 +44,15 @@ class StubStages : public StageRunner {
                         const inference::CallOptions&) const override {
     return false;
   }
-  Result<StageEffects> effects(const graph::Store&, uint32_t, pb::EnrichState target,
-                               const Episode& episode, Bytes output,
-                               int64_t now_us) const override {
-    StageEffects effects{.output = std::move(output)};
+  Result<Bytes> write(exec::GraphChanges& changes, pb::EnrichState target, const Episode& episode,
+                      Bytes output) const override {
     if (target == pb::EnrichState::kCommitted) {
-      effects.effects.push_back(stub_entity(episode.first, now_us));
+      pb::NodeRecord entity =
+          changes.new_node(derived_uuid(episode.first, "persist-entity"), graph::labels::kEntity);
+      entity.name = fmt::format("stub-entity-{}", to_hex(episode.first.view()));
+      TRY(changes.put(std::move(entity)));
     }
-    return effects;
+    return output;
   }
 
  private:

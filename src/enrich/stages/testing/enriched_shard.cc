@@ -68,17 +68,17 @@ Episode EnrichedShard::add(std::string_view date, std::string text, pb::AddEpiso
 }
 
 void EnrichedShard::commit(pb::EnrichState target, Episode& episode, Bytes output) {
-  const int64_t now_us = Clock::system().now_us();
-  must(engine().commit(exec::CommitMode::kBackground,
-                       [&](const graph::Store& store, uint32_t shard) -> Result<pb::EffectsBatch> {
-                         StageEffects effects = must(stages_->effects(store, shard, target, episode,
-                                                                      std::move(output), now_us));
-                         pb::EffectsBatch batch = build_stage_batch(
-                             shard, episode.first, target, effects.output, episode.second, now_us);
-                         std::ranges::move(effects.effects, std::back_inserter(batch.effects));
-                         episode.second = *batch.effects.front().op.put_enrichment()->checkpoint;
-                         return batch;
-                       }));
+  must(engine().commit(exec::CommitMode::kBackground, [&](exec::Batch& batch) -> Result<> {
+    const pb::EnrichCheckpoint& checkpoint = episode.second;
+    exec::GraphChanges changes(
+        batch, checkpoint.group_id,
+        graph::record_acl_tag(checkpoint.filter_snapshot, checkpoint.group_id));
+    Bytes kept = must(stages_->write(changes, target, episode, std::move(output)));
+    advance_episode(batch, episode, target, std::move(kept));
+    std::move(changes).finish();
+    episode.second = *batch.effects.front().op.put_enrichment()->checkpoint;
+    return {};
+  }));
 }
 
 void EnrichedShard::advance(std::vector<Episode>& episodes, pb::EnrichState to) {

@@ -74,23 +74,15 @@ kelbrant::Result<> TestPack::put_records(exec::Engine& engine) const {
   const CanonicalPack pack = must(read_canonical_pack(bytes, {}));
   TRY(engine.add_names("", std::array{std::string_view("Person")},
                        std::array{std::string_view("KNOWS")}));
-  TRY(engine.commit(
-      exec::CommitMode::kPackInstall,
-      [&](const storage::Store&, uint32_t shard) -> kelbrant::Result<pb::EffectsBatch> {
-        pb::EffectsBatch batch{.shard_id = shard,
-                               .request_id = Bytes(as_view(install_request_id(row.pack_cid, 0))),
-                               .created_at_us = row.installed_at_us,
-                               .write_origin = pb::WriteOrigin::kPackInstall};
-        const auto add = [&](ItemKind kind) {
-          for (const PackItem& item : pack.records()) {
-            if (item.kind() != kind) continue;
-            batch.effects.push_back(must(materializer(engine).materialize(item.decode_record())));
-          }
-        };
-        add(ItemKind::kNode);
-        add(ItemKind::kEdge);
-        return batch;
-      }));
+  pb::EffectsBatch batch{.request_id = Bytes(as_view(install_request_id(row.pack_cid, 0))),
+                         .created_at_us = row.installed_at_us};
+  for (const ItemKind kind : {ItemKind::kNode, ItemKind::kEdge}) {
+    for (const PackItem& item : pack.records()) {
+      if (item.kind() != kind) continue;
+      batch.effects.push_back(must(materializer(engine).materialize(item.decode_record())));
+    }
+  }
+  TRY(engine.commit(exec::CommitMode::kPackInstall, std::move(batch)));
   return {};
 }
 

@@ -141,8 +141,21 @@ class Eraser {
   uint64_t erased_ = 0;
 };
 
+// The rows of a list whose keys end with the chosen elements.
+Rows listed_in(const Engine& engine, Cf list, const Key& prefix, const Rows& elements) {
+  const auto choose = [&engine, elements](rivize::Txn& txn, ByteView key,
+                                          ByteView) -> Result<Size> {
+    const Key element = keys::uuid_key(engine.shard(), *keys::trailing_uuid(key));
+    const auto row = TRY(txn.find(engine.store()[elements.family], element));
+    return row ? elements.choose(txn, element, *row) : Size();
+  };
+  return {list, prefix, choose, true};
+}
+
 // Deletes the edges of a node that are chosen. `choose` may be null.
-Result<> erase_edges(Eraser& eraser, uint32_t shard, const Uuid16& node, const Choice& choose) {
+Result<> erase_edges(const Engine& engine, Eraser& eraser, const Uuid16& node,
+                     const Choice& choose) {
+  const uint32_t shard = engine.shard();
   const auto choose_incident = [node, choose](rivize::Txn& txn, ByteView key,
                                               ByteView row) -> Result<Size> {
     const auto edge = TRY(wire::decode<pb::EdgeEndsProjection>(row));
@@ -151,9 +164,9 @@ Result<> erase_edges(Eraser& eraser, uint32_t shard, const Uuid16& node, const C
   };
   const Rows edges{Cf::kGEdge, keys::shard_prefix(shard), choose_incident};
   for (const Cf family : {Cf::kGOut, Cf::kGIn}) {
-    const Rows incident{family, keys::out_prefix(shard, node)};
-    TRY(eraser.for_each(incident, [&](ByteView key, size_t) -> Result<> {
-      return eraser.add(edges, keys::edge_key(shard, *keys::trailing_uuid(key)));
+    const Rows incident = listed_in(engine, family, keys::out_prefix(shard, node), edges);
+    TRY(eraser.for_each(incident, [&](ByteView key, size_t size) -> Result<> {
+      return eraser.add(edges, keys::edge_key(shard, *keys::trailing_uuid(key)), size);
     }));
   }
   return {};
@@ -246,7 +259,7 @@ class GroupWipe {
         listed(nodes, ElementKind::kNode), [&](ByteView key, size_t size) -> Result<> {
           const Uuid16 node = *keys::trailing_uuid(key);
           // Together with their node, the edges might be too many for a batch.
-          TRY(erase_edges(eraser_, shard_, node, nullptr));
+          TRY(erase_edges(engine_, eraser_, node, nullptr));
           TRY(eraser_.erase({Cf::kOrdTree, keys::ord_tree_parent_prefix(shard_, node)}));
           return eraser_.add(nodes, keys::node_key(shard_, node), size);
         });
@@ -255,12 +268,7 @@ class GroupWipe {
   // The rows that list the group's elements. For all groups, the elements themselves.
   Rows listed(const Rows& elements, ElementKind kind) const {
     if (group_id_.empty()) return elements;
-    const auto choose = [this, elements](rivize::Txn& txn, ByteView key, ByteView) -> Result<Size> {
-      const Key element = keys::uuid_key(shard_, *keys::trailing_uuid(key));
-      const auto row = TRY(txn.find(engine_.store()[elements.family], element));
-      return row ? elements.choose(txn, element, *row) : Size();
-    };
-    return {Cf::kXGroup, keys::group_prefix(shard_, digest_, kind), choose, true};
+    return listed_in(engine_, Cf::kXGroup, keys::group_prefix(shard_, digest_, kind), elements);
   }
 
   Result<> rest_of_group() {
@@ -435,7 +443,7 @@ Result<> wipe_edges(Engine& engine, const CrowdedNode& node) {
     return size;
   };
   Eraser eraser(engine, term, CommitMode::kForeground);
-  TRY(erase_edges(eraser, engine.shard(), node.uuid, choose));
+  TRY(erase_edges(engine, eraser, node.uuid, choose));
   TRY(eraser.flush());
   // Whoever called would find the node as crowded as before, and call again without an end.
   const uint64_t left = TRY(count_edges());

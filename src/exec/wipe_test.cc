@@ -7,6 +7,8 @@
 #include <set>
 #include <thread>
 
+#include <fmt/core.h>
+
 #include "base/testing/test.h"
 #include "exec/outcome.h"
 #include "graph/apply/testing/group_data.h"
@@ -152,14 +154,19 @@ TEST(Wipe, ANodeMayBeDeletedWithMoreEdgesThanFitIntoABatch) {
   };
   std::vector<pb::Effect> effects = {node(0x2000), node(0x2001)};
   for (uint64_t edge = 0x3000; edge < 0x3400; ++edge) {
+    // Not even 250 edges with texts like these could be deleted at once.
+    std::string text;
+    const int words = edge < 0x3200 && edge % 2 == 0 ? 1500 : 0;
+    for (int word = 0; word < words; ++word) text += fmt::format("w{}x{} ", edge, word);
     effects.push_back(pb::Effect::put_edge({.edge_uuid = numbered_uuid(edge).to_bytes(),
                                             .etype = graph::etypes::kRelatesTo,
                                             .src = numbered_uuid(0x2000 + edge % 2).to_bytes(),
                                             .dst = numbered_uuid(0x2000).to_bytes(),
+                                            .fact = std::move(text),
                                             .group_id = "gone",
                                             .acl_tag = AclTag::group_for("gone").to_bytes()}));
+    if (effects.size() == 8) shard.add(std::exchange(effects, {}));
   }
-  shard.add(std::move(effects));
   shard.add({pb::Effect::delete_node({.uuid = numbered_uuid(0x2000).to_bytes(), .detach = true}),
              pb::Effect::delete_node({.uuid = numbered_uuid(0x2001).to_bytes()})});
   ASSERT_OK(shard.wipe(wipe_group("gone")));

@@ -57,6 +57,8 @@ class ChunkedSubqueryClause final : public WriteClause {
       body_->restart();
       while (TRY(body_->next(context, row))) {
       }
+      // Otherwise the row would keep what it has created, and the commit would have to copy that.
+      std::fill(row.begin() + outer_slots_, row.end(), RuntimeValue());
     }
     return {};
   }

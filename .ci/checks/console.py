@@ -168,7 +168,7 @@ def an_operator_signs_in_as_the_console_says():
         def forget():
             """The node comes back without the proofs that it was given."""
             node.kill()
-            node.data_dir = "new"
+            node.data_dir += "-new"
             node.start()
 
         drive("gated", node, {"run": run_shown, "forget": forget},

@@ -344,7 +344,7 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
   EXPECT_THAT(refusal({root, stray}), HasSubstr("delegation 1: no chain leads to it"));
   EXPECT_THAT(refusal({leaf}), HasSubstr("no chain leads to it"));
   EXPECT_THAT(refusal({forged, stray}), HasSubstr("signature verification failed"));
-  EXPECT_THAT(refusal({expired}), HasSubstr("it has expired"));
+  EXPECT_THAT(refusal({expired}), HasSubstr("link expired: "));
 
   EXPECT_EQ(refusal({leaf, root}), kNoError);
   EXPECT_EQ(refusal({further}), kNoError);

@@ -56,6 +56,9 @@ await inBrowser(
     await page.getByLabel("Delegation").fill(brief);
     await page.getByRole("button", { name: "Import", exact: true }).click();
     await page.getByText("The node refused a call: link expired").waitFor();
+    await ask("forget"); // as it does with what has expired
+    await page.reload();
+    await page.getByText("The node refused a call: link expired").waitFor();
   },
   { flags: [`--host-resolver-rules=MAP ${HOST} 127.0.0.1`] },
 );

@@ -9,6 +9,7 @@
 
 #include "authz/invalid.h"
 #include "authz/proofs/invocation.h"
+#include "authz/proofs/proof_chain.h"
 #include "base/retry.h"
 #include "storage/keys.h"
 #include "storage/scan.h"
@@ -146,7 +147,8 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
 // Follows the chains from the custodian on, so that strangers cannot make the node check
 // signatures: that of a delegation is checked only once a chain leads to its issuer.
 Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& links) const {
-  const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
+  const uint64_t now_ms = std::max<int64_t>(clock_.now_ms(), 0);
+  const uint64_t now_s = now_ms / 1000;
   std::vector<size_t> reached;  // those sent first, as a chain mostly begins with them, come last
   std::unordered_multimap<Bytes, size_t> waiting;  // by issuers to whom no chain leads yet
   for (size_t i = links.size(); i-- > 0;) {
@@ -162,7 +164,10 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     Link& link = links[position];
     const Standing by = standing_of(txn, link.issuer);
     const uint64_t until = std::min(by.until, link.expires_s.value_or(kNever));
-    if (until < now_s) return refuse(position, "it has expired");
+    // In the gate's words: whoever holds on to it is told to put it again once it has been removed.
+    if (const auto holds = check_expiry(link.expires_s, now_ms); !holds) {
+      return fail(Error(Error::kFailedPrecondition, holds.error().text));
+    }
     if (is_revoked(link.cid)) return refuse(position, "it is revoked");
     const auto verified = verify_envelope(link.envelope, *custodian_);
     if (!verified) return refuse(position, verified.error().message());

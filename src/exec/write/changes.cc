@@ -85,7 +85,8 @@ Result<bool> GraphChanges::put_in(std::map<Uuid16, Record>& changed, const Uuid1
   if (before == record) return true;
   const size_t size = wire::encoded_size(record);
   if (size > graph::kMaxRecordSize) return false;
-  TRY(make_room(uuid, graph::Owner::of(record)));
+  const auto owner = graph::Owner::of(record);
+  if (!before || !owner.owns(*before)) TRY(make_room(uuid, owner));
   size_ += size;
   changed.insert_or_assign(uuid, std::move(record));
   return true;
@@ -101,6 +102,10 @@ Result<bool> GraphChanges::put(pb::EdgeRecord edge) {
   const bool is_put = TRY(put_in(edges_, uuid, TRY(any_edge(uuid)), std::move(edge)));
   if (is_put) removed_.erase(uuid);
   return is_put;
+}
+
+void GraphChanges::note(const pb::EdgeRecord& edge) {
+  edges_.insert_or_assign(Uuid16::load(edge.edge_uuid.data()), edge);
 }
 
 Result<> GraphChanges::put_link(std::string_view tag, uint32_t etype, const Uuid16& source,

@@ -384,7 +384,7 @@ Result<> WriteRun::settle_facts(const Overlay& staged, Batch& batch) const {
   if (corrected.empty()) return {};
   for (const pb::EdgeRecord* now : stated) {
     TRY(copies.add(context_.memory, storage::memory_of(*now)));
-    TRY(changes.put(*now));
+    changes.note(*now);
   }
   Facts facts(changes, &context_);
   for (const auto& [record, is_deleted] : corrected) TRY(facts.correct(record, is_deleted));

@@ -156,6 +156,20 @@ TEST(Story, EndsAHomeAfterHundredsOfOthers) {
   EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Lisbon"));
 }
 
+TEST(Story, EndsAHomeThatIsToldLateByTheNextOfMany) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  const auto tell = [&](int year, const std::string& town) {
+    shard.model().know(town + ".", {{"Ida", "LIVES_IN", town}});
+    shard.tell(std::to_string(year), town + ".");
+  };
+  for (int year = 2001; year <= 2020; ++year) tell(year, fmt::format("town {}", year));
+  tell(2021, "Rome");
+  tell(2000, "Rome");
+  EXPECT_THAT(shard.facts_as_of("2002-06"), ElementsAre("Ida LIVES_IN town 2002"));
+  EXPECT_THAT(shard.facts_as_of("2000-06"), ElementsAre("Ida LIVES_IN Rome"));
+}
+
 TEST(Story, GoesOnAfterAFactWasDeleted) {
   EnrichedShard shard;
   prepare(shard.model());

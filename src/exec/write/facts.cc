@@ -51,11 +51,6 @@ graph::History history_of(const pb::EdgeRecord& fact) {
   return {.tellings = std::move(tellings)};
 }
 
-Uuid16 fact_of(const pb::EdgeRecord& record) {
-  const std::string* fact = graph::text_at(record.attributes, kPeriodOf);
-  return storage::parse_uuid(fact ? *fact : "").value_or(uuid_of(record));
-}
-
 bool has_faded(const pb::EdgeRecord& fact) {
   return fact.t_expired_us && fact.t_invalid_us.value_or(kForever) > *fact.t_expired_us &&
          fact.attributes.contains(graph::kDegradationTier);
@@ -69,6 +64,11 @@ std::string plain_sentence(std::string_view sentence) {
   return plain;
 }
 
+Uuid16 fact_of(const pb::EdgeRecord& record) {
+  const std::string* fact = graph::text_at(record.attributes, kPeriodOf);
+  return storage::parse_uuid(fact ? *fact : "").value_or(uuid_of(record));
+}
+
 bool is_stated(const pb::EdgeRecord& fact) {
   return fact.attributes.contains(kHistory) || is_of_earlier_period(fact);
 }
@@ -77,6 +77,13 @@ bool is_of_earlier_period(const pb::EdgeRecord& fact) { return fact_of(fact) != 
 
 int64_t stated_at_us(const pb::EdgeRecord& fact) {
   return std::ranges::max(history_of(fact).tellings, {}, &Telling::said_us).said_us;
+}
+
+int64_t told_since_us(const pb::EdgeRecord& fact, const Uuid16& turn) {
+  for (const Telling& telling : history_of(fact).tellings) {
+    if (telling.turn == turn.view()) return telling.since_us.value_or(telling.said_us);
+  }
+  return stated_at_us(fact);
 }
 
 bool holds_at(const pb::EdgeRecord& fact, int64_t now_us) {

@@ -33,8 +33,8 @@ namespace kelbrant::edge {
 
 // The calls of each kind share memory (docs/port.md). A call may wait for other nodes to take
 // requests of a later kind, but never of its own or an earlier one: nodes whose memory is full
-// would wait for each other. What a gate lets everybody call is for strangers. The calls of a new
-// caller are newcomers until they have passed the gate, so that strangers cannot keep him out.
+// would wait for each other. What a gate lets everybody call is for strangers. A connection is a
+// newcomer's until a call on it has passed the gate, so that strangers cannot keep him out.
 enum class Traffic { kCalls, kNewcomers, kStrangers, kForwarded, kReplication };
 
 struct MethodOptions {

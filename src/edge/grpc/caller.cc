@@ -23,7 +23,7 @@ Tab& Caller::open_tab(Traffic traffic, const std::string& payer) {
 }
 
 Tab& Caller::own_tab() {
-  if (!own_tab_) own_tab_ = &open_tab(Traffic::kStrangers, "");
+  if (!own_tab_) own_tab_ = &open_tab(Traffic::kNewcomers, "");
   return *own_tab_;
 }
 
@@ -36,13 +36,6 @@ void Caller::set_own_tab(Tab& tab) {
   --own_tab_->calls;
   ++tab.calls;
   own_tab_ = &tab;
-}
-
-Tab& Caller::open_tab_at_gate() {
-  Tab& own = own_tab();
-  if (own.traffic == Traffic::kStrangers) return open_tab(Traffic::kNewcomers, "");
-  ++own.calls;
-  return own;
 }
 
 bool Caller::buffer(size_t bytes) { return own_tab().recount(buffered_, bytes); }

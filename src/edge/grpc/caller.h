@@ -75,12 +75,10 @@ struct Caller {
   Tab& open_tab(Traffic traffic, const std::string& payer);
 
   // Whose the connection is, as far as anybody knows: that of the last call which the gate let
-  // pass, and at first a stranger's. It has what belongs to no call.
+  // pass, and at first a newcomer's. It has what belongs to no call, and calls until they have
+  // passed.
   Tab& own_tab();
   void set_own_tab(Tab& tab);
-
-  // That of a call until it has passed the gate.
-  Tab& open_tab_at_gate();
 
   // Counts what the connection itself has in its buffers. False if that is more than it may have.
   bool buffer(size_t bytes);

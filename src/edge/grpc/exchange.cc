@@ -52,13 +52,15 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       response_(request_, caller_->dispatcher.origins()),
       target_(caller_->dispatcher.find(request_.path)),
       call_(caller_->waker, *this, request_, caller_->peer, *target_.route, inbox_rules()),
-      tab_(&caller_->open_tab_at_gate()),
+      tab_(&caller_->own_tab()),
       window_(caller_->loop, *this),
       thread_(*caller_, *this),
       deadline_(caller_->loop, [this] { expire(); }),
       lease_watch_(caller_->loop, [this] { check_lease(); }),
       progress_watch_(caller_->loop, [this] { on_watch_end(); }),
-      reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }) {}
+      reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }) {
+  ++tab_->calls;
+}
 
 Inbox::Rules Exchange::inbox_rules() const {
   return {

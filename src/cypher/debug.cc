@@ -206,7 +206,8 @@ class Writer {
     struct {
       Writer& to;
       void operator()(const plan::UuidSeek& n) {
-        to.fields("UuidSeek", "var", n.var, "labels", n.labels, "uuid", n.uuid);
+        to.fields("UuidSeek", "var", n.var, "labels", n.labels, "uuid", n.uuid, "any_of",
+                  Flag(n.any_of));
       }
       void operator()(const plan::EdgeUuidSeek& n) {
         to.fields("EdgeUuidSeek", "edge_var", n.edge_var, "etypes", n.etypes, "uuid", n.uuid,

@@ -1,8 +1,8 @@
 // MATCH: where the rows of each pattern start, its hops, and one filter over all of them.
 //
-// The seeks are the only optimisation: an equality on the first node's uuid, or on one of its
-// indexed properties, replaces the scan. A pattern without one there is followed both ways from
-// a later node that is known or has a uuid.
+// The seeks are the only optimisation: an equality on the first node's uuid, a list of uuids, or an
+// equality on one of its indexed properties replaces the scan. A pattern without one there is
+// followed both ways from a later node that is known or has a uuid.
 
 #include <algorithm>
 #include <utility>
@@ -30,19 +30,21 @@ std::span<const ast::MapEntry> entries_of(const Expr* props) {
   return ast::as<ast::Map>(*props)->entries;
 }
 
-// "var.property = value"
+// "var.property = value" or "var.uuid IN value"
 struct Equality {
   std::string_view property;
   const Expr* value;
+  bool any_of;
 };
 
 std::optional<Equality> equality_on(std::string_view var, const Expr& expr) {
   const auto* comparison = ast::as<ast::Binary>(expr);
-  if (comparison == nullptr || comparison->op != ast::BinOp::kEq) return {};
+  const bool any_of = comparison != nullptr && comparison->op == ast::BinOp::kIn;
+  if (comparison == nullptr || (comparison->op != ast::BinOp::kEq && !any_of)) return {};
   const auto* property = ast::as<ast::Property>(*comparison->left);
   const auto* object = property == nullptr ? nullptr : ast::as<ast::Ident>(*property->object);
-  if (object == nullptr || object->name != var) return {};
-  return Equality{property->key, comparison->right};
+  if (object == nullptr || object->name != var || (any_of && property->key != "uuid")) return {};
+  return Equality{property->key, comparison->right, any_of};
 }
 
 // The variable that the expression tests, when it only compares a property of it with a constant or
@@ -233,7 +235,8 @@ const PlanNode* StatementPlanner::anchor(std::string_view var, const ast::NodePa
 
   const PlanNode* plan = nullptr;
   if (const Expr* by_uuid = take([](std::string_view key) { return key == "uuid"; })) {
-    plan = make(plan::UuidSeek{var, node.labels, equality_on(var, *by_uuid)->value, is_first});
+    const Equality lookup = *equality_on(var, *by_uuid);
+    plan = make(plan::UuidSeek{var, node.labels, lookup.value, lookup.any_of, is_first});
   } else if (node.labels.size() == 1) {
     const std::string_view label = node.labels.front();
     if (const Expr* indexed =

@@ -44,7 +44,9 @@ struct UuidSeek {
   std::string_view var;
   Names labels;
   const Expr* uuid;
-  // Of the first node of a pattern: a value that is no uuid is an error. Elsewhere no node has it.
+  bool any_of;  // of a list of them
+  // Of the first node of a pattern: a value that is no uuid is an error. Elsewhere, and in a list,
+  // no node has it.
   bool is_strict;
 };
 

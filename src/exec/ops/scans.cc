@@ -7,6 +7,7 @@
 #include <string>
 #include <unordered_set>
 #include <utility>
+#include <vector>
 
 #include <fmt/core.h>
 
@@ -37,26 +38,52 @@ class UuidSeekOp final : public Operator {
       : labels_(seek.labels),
         uuid_(compile(*seek.uuid, slots)),
         var_(slots.bind(seek.var)),
+        any_of_(seek.any_of),
         is_strict_(seek.is_strict) {}
 
-  void restart() override { is_done_ = false; }
+  void restart() override { has_begun_ = false; }
 
   Result<bool> next(ExecContext& context, Row& row) override {
-    if (std::exchange(is_done_, true)) return false;
-    const Result<Uuid16> uuid = value_to_uuid16(TRY(uuid_->eval(row, context)));
-    if (!uuid && !is_strict_) return false;
-    NodeRef node = TRY(context.load_node(TRY(uuid)));
-    if (!node || !labels_.admits(node->record, context)) return false;
-    row[var_] = RuntimeValue(std::move(node));
-    return true;
+    if (!std::exchange(has_begun_, true)) TRY(begin(context, row));
+    while (at_ < uuids_.size()) {
+      TRY(context.check_wanted());
+      NodeRef node = TRY(context.load_node(uuids_[at_++]));
+      if (!node || !labels_.admits(node->record, context)) continue;
+      row[var_] = RuntimeValue(std::move(node));
+      return true;
+    }
+    return false;
   }
 
  private:
+  Result<> begin(ExecContext& context, Row& row) {
+    uuids_.clear();
+    at_ = 0;
+    const RuntimeValue value = TRY(uuid_->eval(row, context));
+    if (!any_of_) {
+      const Result<Uuid16> uuid = value_to_uuid16(value);
+      if (!uuid && is_strict_) return fail(uuid.error());
+      if (uuid) uuids_.push_back(*uuid);
+      return {};
+    }
+    TRY(apply_binary(ast::BinOp::kIn, RuntimeValue(), value, context));  // fails without a list
+    if (value.is_null()) return {};
+    std::unordered_set<Uuid16> seen;
+    for (const RuntimeValue& item : *value.list()) {
+      const Result<Uuid16> uuid = value_to_uuid16(item);
+      if (uuid && seen.insert(*uuid).second) uuids_.push_back(*uuid);
+    }
+    return {};
+  }
+
   const ListedLabels labels_;
   const ExpressionPtr uuid_;
   const Slot var_;
+  const bool any_of_;
   const bool is_strict_;
-  bool is_done_ = false;
+  bool has_begun_ = false;
+  std::vector<Uuid16> uuids_;
+  size_t at_ = 0;
 };
 
 class EdgeUuidSeekOp final : public Operator {

@@ -22,7 +22,6 @@
 #include "inference/model/backend.h"
 #include "inference/role_registry.h"
 #include "wire/pb/admin.h"
-#include "wire/pb/effects.h"
 #include "wire/pb/memory.h"
 
 namespace kelbrant::enrich {

@@ -23,8 +23,8 @@
 
 namespace kelbrant::exec {
 
-// Its records should have the same time, `created_at_us`. If it has a `request_id`, it changes
-// nothing on the day after another with that id.
+// What it creates has the time of the batch, `created_at_us`. One with a `request_id` changes
+// nothing if another with that id was committed within a day.
 struct Batch : pb::EffectsBatch {
   explicit Batch(const storage::ShardView& at, pb::WriteOrigin origin = pb::WriteOrigin::kNormal);
 

@@ -1,6 +1,5 @@
 #include "exec/write/write_run.h"
 
-#include <algorithm>
 #include <set>
 #include <string>
 #include <utility>

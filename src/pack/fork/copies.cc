@@ -1,7 +1,6 @@
 #include "pack/fork/copies.h"
 
 #include <algorithm>
-#include <iterator>
 #include <string_view>
 
 #include <fmt/format.h>

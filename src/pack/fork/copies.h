@@ -16,9 +16,7 @@
 #include "exec/engine.h"
 #include "pack/fault.h"
 #include "pack/fork/selection.h"
-#include "rivize/txn.h"
 #include "storage/store.h"
-#include "wire/pb/effects.h"
 
 namespace kelbrant::pack {
 

@@ -7,7 +7,6 @@
 
 #include <fmt/core.h>
 
-#include "base/clock.h"
 #include "enrich/replay.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/records.h"

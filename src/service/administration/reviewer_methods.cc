@@ -11,7 +11,6 @@
 
 #include <fmt/core.h>
 
-#include "base/clock.h"
 #include "enrich/stages/reviews.h"
 #include "graph/episode.h"
 #include "graph/queues/sessions.h"

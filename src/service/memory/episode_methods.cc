@@ -11,7 +11,6 @@
 #include <fmt/core.h>
 
 #include "authz/encoding/content_id.h"
-#include "base/clock.h"
 #include "base/text/excerpt.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"

@@ -273,12 +273,13 @@ auto DodStorage::take_snapshot(const core::Snapshot& snapshot) -> Result<> {
   return {};
 }
 
-auto DodStorage::apply_snapshot(const core::Snapshot& snapshot) -> Result<> {
+auto DodStorage::apply_snapshot(const core::Snapshot& snapshot, Term doubt) -> Result<> {
   const core::SnapshotMeta& meta = snapshot.meta;
   if (meta.index < cache_.first_index()) return fail(StorageError(Kind::kSnapshotOutOfDate));
   core::HardState state = hard_state_;
   state.term = std::max(state.term, meta.term);
   state.commit = meta.index;
+  state.doubt = std::max(state.doubt, doubt);
   Write write(*this);
   TRY(write.remove_entries(meta.index + 1, cache_.last_index()));
   TRY(write.put(Record::kHardState, state));

@@ -61,7 +61,7 @@ class DodStorage final : public core::Storage {
   Result<> take_snapshot(const core::Snapshot& snapshot);
 
   // Puts a received snapshot in place of the whole log and the configuration.
-  Result<> apply_snapshot(const core::Snapshot& snapshot);
+  Result<> apply_snapshot(const core::Snapshot& snapshot, Term doubt = 0);
 
   // Puts a state in place of a log that does not continue it, and the member in doubt. Of the log
   // remains what follows the state. There is no image of it until one is made.

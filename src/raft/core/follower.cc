@@ -17,15 +17,14 @@ Message acknowledgement(const Log& log, Index index) {
   return {.type = kAppendReply, .index = index, .log_term = *log.term(index)};
 }
 
-// The log lacks the entry that the message builds on. The hint skips whole terms that cannot agree.
-Result<Message> rejection(const Log& log, const Message& message, MessageType type) {
-  if (message.index <= log.committed()) return contradiction();
-  Index hint = log.last_possible_match(message.index, message.log_term);
-  return Message{.type = type,
-                 .index = message.index,
+// The log lacks the entry that the append builds on. The hint skips whole terms that cannot agree.
+Result<Message> rejection(const Log& log, const Message& append) {
+  if (append.index <= log.committed()) return contradiction();
+  Index hint = log.last_possible_match(append.index, append.log_term);
+  return Message{.type = kAppendReply,
+                 .index = append.index,
                  .log_term = log.term(hint).value_or(0),
                  .hint = hint,
-                 .round = message.round,
                  .reject = true};
 }
 
@@ -33,7 +32,7 @@ Result<Message> rejection(const Log& log, const Message& message, MessageType ty
 
 Result<Message> accept_append(Log& log, Message append) {
   if (log.is_forgotten(append.index)) return acknowledgement(log, log.committed());
-  if (!log.matches(append.index, append.log_term)) return rejection(log, append, kAppendReply);
+  if (!log.matches(append.index, append.log_term)) return rejection(log, append);
 
   // Entries that the log already has are kept, with all behind them: this may be an old message.
   auto fresh = std::ranges::find_if(
@@ -48,9 +47,7 @@ Result<Message> accept_append(Log& log, Message append) {
 
 Result<Message> accept_heartbeat(Log& log, const Message& heartbeat) {
   if (!log.is_forgotten(heartbeat.index)) {
-    if (!log.matches(heartbeat.index, heartbeat.log_term)) {
-      return rejection(log, heartbeat, kHeartbeatReply);
-    }
+    if (!log.matches(heartbeat.index, heartbeat.log_term)) return contradiction();
     log.commit_to(std::min(heartbeat.commit, heartbeat.index));
   }
   return Message{.type = kHeartbeatReply, .round = heartbeat.round};

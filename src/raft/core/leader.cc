@@ -193,9 +193,6 @@ Result<> Leader::handle_reply(const Message& reply) {
   } else {
     peer->round = std::max(peer->round, reply.round);
     peer->applied = reply.commit;
-    if (reply.reject) {
-      progress.lost(reply.index, log_.last_possible_match(reply.hint, reply.log_term));
-    }
     progress.answered_heartbeat(log_.last_index());
   }
   advance();

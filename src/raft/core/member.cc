@@ -18,6 +18,9 @@ namespace {
 // The most that a message may advance the term, or one forged message could use up all terms.
 constexpr Term kMaxLeap = Term{1} << 42;
 
+// In so many later terms, a member that has lost its disk may have voted.
+constexpr Term kMostForgotten = 1000;
+
 bool is_vote_request(const Message& message) {
   return message.type == kPreVote || message.type == kVote;
 }
@@ -140,6 +143,12 @@ Result<> Member::follow(Message message) {
   quiet_ticks_ = 0;
   loyal_ticks_ = config_.lease_ticks;
   if (std::exchange(leader_id_, leader) != leader) ask_again();
+  doubt_if_new(term_ - 1);  // of its own term, this leader tells
+  if (message.type == kHeartbeat && has_lost_entry(message)) {
+    notice_loss();
+    answer_outdated(message);
+    return {};
+  }
 
   if (message.type == kAppend) {
     send(leader, term_, TRY(accept_append(log_, std::move(message))));
@@ -153,6 +162,24 @@ Result<> Member::follow(Message message) {
     start_election(/*transfer=*/true);
   }
   return {};
+}
+
+// An empty log may stand in for one that was lost unnoticed, with all that was promised up to this
+// term.
+void Member::doubt_if_new(Term term) {
+  if (log_.last_index() == 0) doubt_ = std::max(doubt_, term);
+}
+
+// A heartbeat names the last entry that the leader knows to be on this member's disk.
+bool Member::has_lost_entry(const Message& heartbeat) const {
+  return heartbeat.index > log_.committed() && !log_.matches(heartbeat.index, heartbeat.log_term);
+}
+
+void Member::notice_loss() {
+  const HardState state = after_loss(hard_state(), term_ + kMostForgotten);
+  enter_term(state.term);
+  doubt_ = state.doubt;
+  become(Role::kFollower);
 }
 
 // Members with a live leader ignore one whose term has run ahead. This rejection makes that leader
@@ -239,6 +266,7 @@ void Member::offer_entries(const Message& request, Message& refusal) const {
 Result<> Member::take_offered_entries(Message refusal) {
   std::pair offered(refusal.entries.back().term, refusal.entries.back().index);
   if (role_ != Role::kPreCandidate || offered <= end_of(log_)) return {};
+  doubt_if_new(term_);
   TRY(accept_append(log_, std::move(refusal)));
   if (offered != end_of(log_)) return {};
   become(Role::kFollower);

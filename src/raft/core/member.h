@@ -54,6 +54,9 @@ class Member {
  private:
   Result<> dispatch(Message message);
   Result<> follow(Message message);
+  void doubt_if_new(Term term);
+  bool has_lost_entry(const Message& heartbeat) const;
+  void notice_loss();
   void answer_outdated(const Message& message);
   void learn_commit(const Message& message);
 
@@ -88,7 +91,7 @@ class Member {
 
   Term term_;
   std::optional<NodeId> vote_;
-  const Term doubt_;
+  Term doubt_;
   ConfState conf_;
   Role role_ = Role::kFollower;
   std::optional<NodeId> leader_id_;

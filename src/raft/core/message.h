@@ -23,8 +23,7 @@ enum class MessageType : uint8_t {
   kAppendReply = 6,      // index, log_term: the last match; or reject, index, hint, log_term
   kSnapshot = 7,         // snapshot
   kHeartbeat = 8,        // index, log_term: what the receiver has acknowledged; commit; round
-  kHeartbeatReply = 9,   // round; commit: the last applied entry;
-                         // reject, index, hint, log_term if the entry in the heartbeat is gone
+  kHeartbeatReply = 9,   // round; commit: the last applied entry
   kReadIndex = 10,       // context
   kReadIndexReply = 11,  // context, index
   kTimeoutNow = 12,

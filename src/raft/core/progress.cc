@@ -51,12 +51,6 @@ void Progress::rejected(Index index, Index possible_match) {
   enter(Mode::kProbing, std::max(match_, std::min(possible_match, index - 1)) + 1);
 }
 
-void Progress::lost(Index index, Index possible_match) {
-  if (index > match_) return;  // already known
-  match_ = 0;
-  rejected(index, possible_match);
-}
-
 // If appends were lost, the member rejects the next one, even if empty, and hints where to resume.
 void Progress::answered_heartbeat(Index last) {
   if (mode_ == Mode::kProbing || match_ < last) prompted_ = true;

@@ -38,8 +38,6 @@ class Progress {
   void acknowledged(Index index);
   // The append after `index` was rejected; the logs match at most up to `possible_match`.
   void rejected(Index index, Index possible_match);
-  // The member no longer has the entry at `index`, which it had acknowledged.
-  void lost(Index index, Index possible_match);
   void answered_heartbeat(Index last);
   void unreachable();
   void tick(uint64_t now);

@@ -43,7 +43,7 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   if (ready.snapshot) {
     Stopwatch stopwatch(times.snapshot);
     INVARIANT(image, "a snapshot is installed only once its image is staged");
-    TRY(storage_->apply_snapshot(*ready.snapshot));
+    TRY(storage_->apply_snapshot(*ready.snapshot, ready.hard_state->doubt));
     if (remember_members_) TRY(remember_members_(ready.snapshot->meta.conf));
     pipeline_.restore(ready.snapshot->meta.index, std::move(*image));
     // The image may hold an older configuration than this member knows.

@@ -51,11 +51,12 @@ void MemoryStorage::compact(Snapshot snapshot) {
   is_lost_ = false;
 }
 
-void MemoryStorage::install(Snapshot snapshot) {
+void MemoryStorage::install(Snapshot snapshot, Term doubt) {
   INVARIANT(snapshot.meta.index > base(), "an installed snapshot is newer than the stored one");
   entries_.clear();
   state_.conf = snapshot.meta.conf;
   state_.hard_state.commit = snapshot.meta.index;
+  state_.hard_state.doubt = doubt;
   snapshot_ = std::move(snapshot);
   is_lost_ = false;
 }

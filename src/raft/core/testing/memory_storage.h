@@ -32,7 +32,7 @@ class MemoryStorage : public Storage {
   // Keeps a snapshot of this member's own, and drops the entries that it covers.
   void compact(Snapshot snapshot);
   // Replaces the log and the configuration by a snapshot from the leader.
-  void install(Snapshot snapshot);
+  void install(Snapshot snapshot, Term doubt = 0);
   // Empties a log that lacks entries, and continues it behind this state, of which no snapshot is
   // kept.
   void start_anew(SnapshotMeta behind, Term highest);

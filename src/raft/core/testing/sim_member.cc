@@ -70,6 +70,15 @@ bool SimMember::lose_disk() {
   return true;
 }
 
+bool SimMember::lose_everything() {
+  if (machine_.marker.index == 0) return false;
+  machine_ = {};
+  disk_ = MemoryStorage(peers_);
+  earlier_.clear();
+  restart();
+  return true;
+}
+
 bool SimMember::lose_machine() {
   machine_ = {};
   disk_.lose_snapshot();
@@ -110,7 +119,7 @@ bool SimMember::drive() {
       process.stage = process.ready.snapshot ? Stage::kInstall : Stage::kWrite;
       break;
     case Stage::kInstall:
-      disk_.install(*process.ready.snapshot);
+      disk_.install(*process.ready.snapshot, process.ready.hard_state->doubt);
       ++snapshots_installed_;
       process.jobs = {process.ready.snapshot};
       process.change.reset();

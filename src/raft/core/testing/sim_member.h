@@ -46,6 +46,8 @@ class SimMember {
   bool lose_disk();                                 // the whole log
   bool lose_machine();  // the state, and the image that it could be restored from
   static constexpr size_t kMostLostWrites = 40;
+  // Restarts it as a new one, which does not know that it has promised anything.
+  bool lose_everything();
 
   bool up() const { return process_.has_value(); }
   bool in_pass() const { return up() && process_->stage != Stage::kIdle; }

@@ -40,7 +40,9 @@ class Simulation {
         tally_(tally),
         quirks_(scenario.members),
         resigned_(scenario.members),
-        many_damages_(scenario.many_damages) {}
+        is_new_(scenario.members),
+        many_damages_(scenario.many_damages),
+        has_wipes_(scenario.founders == scenario.members && random_.one_in(2)) {}
 
   std::string run() {
     for (int phase = 0; phase < kPhases; ++phase) {
@@ -94,7 +96,7 @@ class Simulation {
     } else {
       if (has_damage_) events_.push_back({&Simulation::damage_one, 1, true});
       events_.push_back({&Simulation::lose_tail, 3, true});
-      events_.push_back({&Simulation::change_members, 15, true});
+      if (!has_wipes_) events_.push_back({&Simulation::change_members, 15, true});
     }
     total_weight_ = 0;
     for (Event& event : events_) {
@@ -261,11 +263,24 @@ class Simulation {
   void damage_one(NodeId id) {
     for (NodeId other = 0; other < cluster_.size(); ++other) {
       MemoryStorage& disk = cluster_[other].disk();
-      if (must(disk.initial_state()).hard_state.doubt > 0 && disk.is_in_doubt()) return;
+      const bool was_hit = is_new_[other] || must(disk.initial_state()).hard_state.doubt > 0;
+      if (was_hit && disk.is_in_doubt()) return;
     }
     const auto is_alone = [&](const ConfState& conf) { return conf.voters == std::vector{id}; };
     if (std::ranges::any_of(confs_of(id), is_alone)) return;
+    if (has_wipes_ && random_.one_in(2)) return wipe(id);
     if (hit(id) && random_.one_in(3)) cluster_[id].kill();
+  }
+
+  // It takes itself for new. What it has sent does not outlive its connections by that long.
+  void wipe(NodeId id) {
+    if (!cluster_[id].lose_everything()) return;
+    const auto is_its_own = [&](const Message& message) { return message.from == id; };
+    std::erase_if(cluster_.network(), is_its_own);
+    std::erase_if(delayed_, is_its_own);
+    is_new_[id] = true;
+    resigned_[id] = false;
+    ++tally_.damages;
   }
 
   // Often several are hit, as by one power cut. What all have lost is forgiven.
@@ -436,7 +451,9 @@ class Simulation {
   std::deque<Message> delayed_;
   std::vector<Quirks> quirks_;
   std::vector<bool> resigned_;
+  std::vector<bool> is_new_;  // as it has lost everything
   const bool many_damages_;
+  const bool has_wipes_;  // in place of membership changes
   const bool has_damage_ = random_.one_in(2);  // a damaged disk hides other faults
   bool short_reigns_ = false;
 };

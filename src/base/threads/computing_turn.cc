@@ -15,7 +15,7 @@ void ComputingTurn::take_again() {
   }
   // New calls and those that compute for long are two groups, which take turns.
   slot_ = caller_->wait(length_ == kFirst ? "new" : "long");
-  until_ = {};
+  until_ = Clock::now() + length_;
 }
 
 std::string_view ComputingTurn::caller() {

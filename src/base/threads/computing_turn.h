@@ -52,12 +52,12 @@ class ComputingTurn {
 
   Slots* const caller_;
   Slots::Slot slot_;
-  // Longer each time, so that of a thousand searches some end before the others begin; but not so
-  // long that a new call would feel it.
+  // Longer each time, so that of a thousand searches some end before the others begin. But a new
+  // call may have to wait for it.
   static constexpr std::chrono::milliseconds kFirst{100};
   static constexpr std::chrono::milliseconds kLongest{400};
   std::chrono::milliseconds length_ = kFirst;
-  std::chrono::steady_clock::time_point until_;  // once others have been seen to wait
+  std::chrono::steady_clock::time_point until_;  // then it is for others that wait
 };
 
 }  // namespace kelbrant

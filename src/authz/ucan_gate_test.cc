@@ -389,6 +389,12 @@ TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
   ASSERT_EQ(put({.from = kCustodian, .to = kOperator}), kNoError);
   ASSERT_EQ(put({.from = kOperator, .to = kAgent}), kNoError);
   ASSERT_EQ(put({.from = kOperator, .to = kStranger}), kNoError);
+  constexpr uint8_t kOther = 5, kTheirAgent = 6, kTheirHelper = 7;
+  ASSERT_EQ(put_all({{.from = kCustodian, .to = kOther, .expires_s = kNow + 100},
+                     {.from = kOther, .to = kTheirAgent},
+                     {.from = kTheirAgent, .to = kTheirHelper}}),
+            kNoError);
+  ASSERT_EQ(put({.from = kOperator, .to = kTheirHelper}), kNoError);
   Grant large{.from = kAgent, .to = kAgent, .expires_s = kNow + 10};
   large.command += '/' + std::string(DelegationStore::kMaxEnvelopeBytes - 1000, 'x');
   std::string refusal;
@@ -399,13 +405,14 @@ TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
   }
   EXPECT_THAT(refusal, HasSubstr("the delegations that follow from one grant"));
   // Whoever has it from the same grant shares the limit. Others do not, even if somebody has given
-  // them a right from that grant that lasts longer than their own.
+  // them a right from that grant that lasts longer than their own, or by a shorter chain.
   const std::string command = large.command + 'y';
   const Grant by_stranger{.from = kStranger, .to = kAgent, .command = command};
   EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);
   EXPECT_EQ(put(by_stranger), refusal);
   const Grant to_stranger{.from = kCustodian, .to = kStranger, .expires_s = kNow + 100};
   EXPECT_EQ(put_all({to_stranger, by_stranger}), kNoError);
+  EXPECT_EQ(put({.from = kTheirHelper, .to = kAgent, .command = command}), kNoError);
 
   must(kept.tidy());
   EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);

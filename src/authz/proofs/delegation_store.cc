@@ -73,11 +73,11 @@ struct DelegationStore::Standing {
     return account.empty() && audience.key() ? Account(as_view(*audience.key())) : account;
   }
 
-  // Anybody may give a right to whom he likes. So a longer chain from another's account does not
-  // count, however long it lasts: that account may be full.
+  // Anybody may give a right to whom he likes, and his account may be full. So while a chain holds,
+  // only the custodian's own grant replaces it by one from another account.
   bool replaces(const Standing& known, uint64_t now_s) const {
-    return known.until < now_s || chain.size() < known.chain.size() ||
-           (account == known.account && known.until < until);
+    if (known.until < now_s) return true;
+    return account == known.account ? known.until < until : chain.size() == kCidSize;
   }
 
   uint64_t until = 0;    // in epoch seconds; 0 if no chain leads to the issuer

@@ -7,7 +7,16 @@
 namespace kelbrant::raft::core {
 namespace {
 
-// Runs as many simulations as fit into a few seconds, however this was compiled.
+// Whether everything has happened at least once that the scenario allows.
+bool is_complete(const Scenario& scenario, const Tally& tally) {
+  return tally.commits > 0 && tally.reads > 0 && tally.reads_at_once > 0 && tally.damages > 0 &&
+         tally.limps > 0 && (tally.snapshots > 0 || scenario.members == 1) &&
+         (tally.changes > 0 || scenario.many_damages) &&
+         (tally.lost_tails > 0 || scenario.many_damages || scenario.members == 2);
+}
+
+// Runs as many simulations as fit into a few seconds, however this was compiled, and more if they
+// have not been complete by then.
 void expect_sound(const Scenario& scenario) {
   constexpr uint64_t kLeastRuns = 50;
   constexpr uint64_t kMostRuns = 2000;
@@ -15,17 +24,11 @@ void expect_sound(const Scenario& scenario) {
   uint64_t seed = test_seed();
   Tally tally;
   for (uint64_t run = 0; run < kMostRuns; ++run, ++seed) {
-    if (run >= kLeastRuns && std::chrono::steady_clock::now() > deadline) break;
+    const bool is_late = std::chrono::steady_clock::now() > deadline;
+    if (run >= kLeastRuns && is_late && is_complete(scenario, tally)) break;
     ASSERT_EQ(simulate(scenario, seed, tally), "") << "repeat with KELBRANT_TEST_SEED=" << seed;
   }
-  EXPECT_GT(tally.commits, 0);
-  EXPECT_GT(tally.reads, 0);
-  EXPECT_GT(tally.reads_at_once, 0);
-  EXPECT_GT(tally.damages, 0);
-  EXPECT_GT(tally.limps, 0);
-  EXPECT_TRUE(tally.snapshots > 0 || scenario.members == 1);
-  EXPECT_TRUE(tally.changes > 0 || scenario.many_damages);
-  EXPECT_TRUE(tally.lost_tails > 0 || scenario.many_damages || scenario.members == 2);
+  EXPECT_TRUE(is_complete(scenario, tally));
 }
 
 TEST(Simulation, TwoMembers) { expect_sound({.members = 2, .founders = 2}); }

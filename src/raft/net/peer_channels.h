@@ -48,8 +48,8 @@ class PeerChannels {
   // while the peer's certificate is still being fetched.
   Outcome<wire::Channel> message_channel(NodeId node, const std::string& address);
 
-  // Sends `kMemberHeader`, and connects for it if need be. A member of a cluster does so to each
-  // other one again and again: whoever has lost its disk learns so that it is a member. Never waits.
+  // Sends `kMemberHeader`, and connects for it if need be. Never waits. A member of a cluster does
+  // so to each other one again and again: whoever has lost its disk learns so that it is a member.
   void greet(NodeId node, const std::string& address);
 
   // Tells the operator, once, if a call has failed because the peer cannot prove who it is.

@@ -453,7 +453,7 @@ class Simulation {
   std::vector<bool> resigned_;
   std::vector<bool> is_new_;  // as it has lost everything
   const bool many_damages_;
-  const bool has_wipes_;  // in place of membership changes
+  const bool has_wipes_;                       // in place of membership changes
   const bool has_damage_ = random_.one_in(2);  // a damaged disk hides other faults
   bool short_reigns_ = false;
 };

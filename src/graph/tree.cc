@@ -142,14 +142,35 @@ Result<bool> KnownChildren::catch_up(rivize::Txn txn) {
     const bool is_known = link && known_.contains(link->first);
     if (is_known && key.starts_with(keys::shard_prefix(shard_).view())) added.emplace_back(key);
   };
-  if (!txn.keys_written_since(store_[Cf::kOrdTree], txn_.moment(), note)) return false;
+  const rivize::Moment earlier = txn_.moment();
+  if (!txn.keys_written_since(store_[Cf::kOrdTree], earlier, note)) return false;
   txn_ = std::move(txn);
+  if (!TRY(still_has_all(earlier))) return false;
   for (const Bytes& key : added) {
     const auto ordinal = TRY(txn_.find(store_[Cf::kOrdTree], key));
     if (!ordinal) continue;
     const auto child = TRY(child_at(key, *ordinal));
     const Uuid16 parent = keys::pair_from_key(key)->first;
     if (child) TRY(add(parent, *child, known_.at(parent)));
+  }
+  return true;
+}
+
+Result<bool> KnownChildren::still_has_all(rivize::Moment earlier) {
+  const ShardView at{txn_, store_, shard_};
+  for (const auto& [parent, siblings] : known_) {
+    for (const auto& [name, child] : siblings.by_name) {
+      if (!child) continue;
+      const Key link = keys::edge_key(shard_, is_part_of_edge_uuid(parent, child->uuid));
+      if (txn_.may_differ(store_[Cf::kGEdge], earlier, link) &&
+          !TRY(is_linked(at, parent, child->uuid))) {
+        return false;
+      }
+      const Key node = keys::node_key(shard_, child->uuid);
+      if (!txn_.may_differ(store_[Cf::kGNode], earlier, node)) continue;
+      const auto record = TRY(get_node(at, child->uuid));
+      if (!record || normalize_name(record->name) != name) return false;
+    }
   }
   return true;
 }

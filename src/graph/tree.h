@@ -62,7 +62,7 @@ struct Siblings {
 };
 
 // The children that a write has to know. A node may have very many, so they are read before the
-// write gate is entered. Inside, `catch_up` looks only at those that were added since.
+// write gate is entered. Inside, `catch_up` looks only at what was written since.
 class KnownChildren {
  public:
   // `admits` outlives it.
@@ -73,11 +73,12 @@ class KnownChildren {
   // object.
   Result<const Siblings*> of(const Uuid16& parent, std::span<const std::string> names);
 
-  // Goes on with a later transaction. False if so much was written in between that the children
-  // have to be read anew.
+  // Goes on with a later transaction. False if the children have to be read anew, as one of those
+  // names is gone, or too much was written in between.
   Result<bool> catch_up(rivize::Txn txn);
 
  private:
+  Result<bool> still_has_all(rivize::Moment earlier);
   Result<> add(const Uuid16& parent, const TreeChild& child, Siblings& siblings);
 
   rivize::Txn txn_;

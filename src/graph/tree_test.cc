@@ -116,6 +116,8 @@ TEST_F(Tree, ADeletedChildKeepsItsOrdinalButNotItsName) {
   link(1, 2, 7);
   EXPECT_TRUE(must(children.catch_up(store->begin())));
   expect(kLast, kLast, TreeChild{kLast, node(5)});
+  store.remove(Cf::kGNode, keys::node_key(kShard, node(1)));
+  EXPECT_FALSE(must(children.catch_up(store->begin())));
 
   store.put(Cf::kOrdTree, keys::ord_tree_parent_prefix(kShard, node(0)));
   EXPECT_EQ(error_text(in_txn(tree_children, node(0))), "malformed data: ord_tree key");

@@ -2,7 +2,8 @@
 //
 // The seeks are the only optimisation: an equality on the first node's uuid, a list of uuids, or an
 // equality on one of its indexed properties replaces the scan. A pattern without one there is
-// followed both ways from a later node that is known or has a uuid.
+// followed both ways from a later node that is known or has a uuid. A single relationship that may
+// start anywhere is followed from its other end if that has a label.
 
 #include <algorithm>
 #include <utility>
@@ -149,7 +150,7 @@ Result<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path, Con
 
 // The place of the node that the pattern is followed from. Paths and lists of relationships hold
 // what they pass in the order of the pattern, so no hop that gives one is followed backwards.
-size_t StatementPlanner::start_of(const ast::PathPattern& path, const Conjuncts& conjuncts) const {
+size_t StatementPlanner::start_of(const ast::PathPattern& path, const Conjuncts& conjuncts) {
   if (path.name) return 0;
   const auto in_scope = [&](std::string_view name) { return scope_.contains(name); };
   for (size_t i = 0; i < path.elements.size(); i += 2) {
@@ -176,7 +177,22 @@ size_t StatementPlanner::start_of(const ast::PathPattern& path, const Conjuncts&
     }
     if (node.var && std::ranges::any_of(first_of(conjuncts), is_lookup)) return i;
   }
-  return 0;
+  return is_narrower_at_end(path, conjuncts) ? 2 : 0;
+}
+
+// Whether only the end of a single relationship is narrowed down, as in ()-[r]->(b:Label). From
+// there none is followed that would not be from the start. With more hops, or a test of the first
+// node, that is not certain.
+bool StatementPlanner::is_narrower_at_end(const ast::PathPattern& path,
+                                          const Conjuncts& conjuncts) {
+  if (path.elements.size() != 3) return false;
+  const auto& first = std::get<ast::NodePattern>(path.elements[0]);
+  const auto& rel = std::get<ast::RelPattern>(path.elements[1]);
+  const auto& last = std::get<ast::NodePattern>(path.elements[2]);
+  if (rel.var_length || last.labels.empty() || !first.labels.empty() || first.props) return false;
+  return !first.var || std::ranges::none_of(first_of(conjuncts), [&](const Expr* conjunct) {
+    return tested_by(conjunct) == first.var;
+  });
 }
 
 // (a)-[r {uuid: …}]->(b) starts from the relationship. Null for any other pattern.
@@ -313,17 +329,19 @@ StatementPlanner::Conjuncts StatementPlanner::split_and(const Expr* predicate) c
 // Filters by the early tests of the elements bound so far. A null plan stays null.
 const PlanNode* StatementPlanner::narrowed(const PlanNode* plan, Conjuncts& conjuncts) {
   if (plan == nullptr) return nullptr;
-  const auto tests = std::ranges::stable_partition(
-      first_of(conjuncts), [&](const Expr* conjunct) { return !is_early_test(conjunct); });
+  const auto tests = std::ranges::stable_partition(first_of(conjuncts), [&](const Expr* conjunct) {
+    const auto tested = tested_by(conjunct);
+    return !tested || !scope_.contains(*tested);
+  });
   const Conjuncts early(tests.begin(), tests.end());
   conjuncts.erase(tests.begin(), tests.end());
   return filtered(plan, early);
 }
 
-bool StatementPlanner::is_early_test(const Expr* conjunct) {
+std::optional<std::string_view> StatementPlanner::tested_by(const Expr* conjunct) {
   const auto [tested, is_new] = tested_.try_emplace(conjunct);
   if (is_new) tested->second = tested_variable(*conjunct);
-  return tested->second && scope_.contains(*tested->second);
+  return tested->second;
 }
 
 const PlanNode* StatementPlanner::filtered(const PlanNode* input, const Conjuncts& conjuncts) {

@@ -62,7 +62,8 @@ class StatementPlanner {
   // MATCH, in match_planner.cc.
   Result<const PlanNode*> match(const ast::Match& clause);
   Result<const PlanNode*> path(const ast::PathPattern& path, Conjuncts& conjuncts);
-  size_t start_of(const ast::PathPattern& path, const Conjuncts& conjuncts) const;
+  size_t start_of(const ast::PathPattern& path, const Conjuncts& conjuncts);
+  bool is_narrower_at_end(const ast::PathPattern& path, const Conjuncts& conjuncts);
   const PlanNode* edge_seek(const ast::PathPattern& path, Conjuncts& conjuncts);
   const PlanNode* anchor(std::string_view var, const ast::NodePattern& node, bool is_first,
                          Conjuncts& conjuncts);
@@ -74,7 +75,7 @@ class StatementPlanner {
   const Expr* equality(std::string_view var, const ast::MapEntry& entry);
   const Expr* equalities(std::string_view var, const Expr* props);
   const PlanNode* narrowed(const PlanNode* plan, Conjuncts& conjuncts);
-  bool is_early_test(const Expr* conjunct);
+  std::optional<std::string_view> tested_by(const Expr* conjunct);
   const PlanNode* filtered(const PlanNode* input, const Conjuncts& conjuncts);
 
   // Vector scans, in vector_scan.cc: the sort, over a vector scan if that gives the same rows.

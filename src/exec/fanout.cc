@@ -235,9 +235,10 @@ class ClauseCheck {
     if (!std::exchange(reads_graph_, true)) {
       return fail(not_mergeable("no MATCH precedes an OPTIONAL MATCH"));
     }
+    auto known = elements_;
     TRY(check(optional.pattern));
-    // Each shard may have a null.
-    for (const std::string_view name : optional.binds) elements_.erase(name);
+    // What the pattern looked for may be null on each shard.
+    elements_ = std::move(known);
     return {};
   }
 

@@ -367,6 +367,17 @@ TEST(Election, WhatContradictsACommittedEntryMakesNoLogNewer) {
   EXPECT_EQ(candidate.node.role(), Role::kFollower);
 }
 
+// The candidate had more when it first asked in this term, and has lost its disk since.
+TEST(Election, NoVoteCountsForAnotherLog) {
+  Solo candidate;
+  candidate.node.campaign();
+  candidate.answer({.type = kPreVoteReply, .term = 2, .index = 2, .log_term = 1});
+  EXPECT_EQ(candidate.node.role(), Role::kPreCandidate);
+  candidate.answer({.type = kPreVoteReply, .term = 2});
+  candidate.answer({.type = kVoteReply, .index = 2, .log_term = 1});
+  EXPECT_EQ(candidate.node.role(), Role::kCandidate);
+}
+
 TEST(Election, ACandidateInDoubtAlsoNeedsThoseWhomItsLogAdds) {
   Solo candidate;
   candidate.storage.append({addition_of(3)});
@@ -402,6 +413,15 @@ TEST(Transfer, WaitsForTheTargetToHaveTheWholeLog) {
             "leadership is being transferred");
   group.run(kHeartbeatTicks);
   EXPECT_EQ(group.leader(), 2);
+}
+
+TEST(Transfer, ATargetThatHasLostEntriesIsInDoubt) {
+  Solo target({1, 1});
+  target.answer({.type = kTimeoutNow, .index = 3, .log_term = 1});
+  EXPECT_EQ(target.node.role(), Role::kFollower);
+  EXPECT_TRUE(target.node.is_in_doubt());
+  target.restart();
+  EXPECT_TRUE(target.node.is_in_doubt());
 }
 
 TEST(Transfer, IsGivenUpAfterAnElectionTimeout) {

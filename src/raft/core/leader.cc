@@ -166,7 +166,7 @@ void Leader::transfer(NodeId target) {
 void Leader::hand_over_if_caught_up(const Peer& peer) {
   if (transfer_ && transfer_->target == peer.id && peer.progress.match() == log_.last_index()) {
     has_handed_over_ = true;
-    send(peer.id, {.type = kTimeoutNow});
+    send(peer.id, {.type = kTimeoutNow, .index = log_.last_index(), .log_term = log_.last_term()});
   }
 }
 

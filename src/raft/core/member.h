@@ -55,7 +55,7 @@ class Member {
   Result<> dispatch(Message message);
   Result<> follow(Message message);
   void doubt_if_new(Term term);
-  bool has_lost_entry(const Message& heartbeat) const;
+  bool has_lost_entry(const Message& message) const;
   void notice_loss();
   void answer_outdated(const Message& message);
   void learn_commit(const Message& message);
@@ -75,6 +75,7 @@ class Member {
   void start_election(bool transfer);
   void request_votes(MessageType type, Term term, bool transfer);
   std::vector<NodeId> electorate() const;
+  void take_vote(const Message& reply);
   void count_vote(NodeId voter, bool in_doubt);
   bool has_vote_of(NodeId voter) const { return std::ranges::count(silent_, voter) == 0; }
   bool has_won() const;

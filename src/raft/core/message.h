@@ -18,7 +18,7 @@ enum class MessageType : uint8_t {
   kPreVote = 1,          // index, log_term: the last entry; commit, commit_term; voters
   kPreVoteReply = 2,     // as kVoteReply; from one that cannot lead also entries, as kAppend
   kVote = 3,             // as kPreVote; transfer
-  kVoteReply = 4,        // reject; commit, commit_term; in_doubt
+  kVoteReply = 4,        // index, log_term: as asked; commit, commit_term; reject; in_doubt
   kAppend = 5,           // index, log_term: the entry before `entries`; commit
   kAppendReply = 6,      // index, log_term: the last match; or reject, index, hint, log_term
   kSnapshot = 7,         // snapshot
@@ -26,7 +26,7 @@ enum class MessageType : uint8_t {
   kHeartbeatReply = 9,   // round; commit: the last applied entry
   kReadIndex = 10,       // context
   kReadIndexReply = 11,  // context, index
-  kTimeoutNow = 12,
+  kTimeoutNow = 12,      // index, log_term: as kHeartbeat
 };
 
 struct Message {

@@ -73,6 +73,12 @@ std::vector<Message> Solo::drain() {
 Result<> Solo::step(Message message) {
   if (message.from == 0) message.from = 1;
   if (message.term == 0) message.term = node.term();
+  const bool is_vote =
+      message.type == MessageType::kPreVoteReply || message.type == MessageType::kVoteReply;
+  if (is_vote && message.index == 0 && !message.reject) {
+    message.index = node.last_index();
+    message.log_term = must(storage.term(message.index));
+  }
   return node.step(std::move(message));
 }
 

@@ -42,7 +42,8 @@ class Solo {
   void restart();
   // Does all the work that is ready, and returns the messages. Nothing is applied.
   std::vector<Message> drain();
-  // Steps a message, from member 1 in the present term unless it says otherwise.
+  // Steps a message, from member 1 in the present term unless it says otherwise. A vote is for the
+  // log that this member has.
   Result<> step(Message message);
   std::vector<Message> answer(Message message);
   // Wins the next term with the vote of member 1.

@@ -272,10 +272,11 @@ class Simulation {
     if (hit(id) && random_.one_in(3)) cluster_[id].kill();
   }
 
-  // It takes itself for new. What it has sent does not outlive its connections by that long.
+  // It takes itself for new. What it has sent, or was sent, does not outlive its connections by
+  // that long.
   void wipe(NodeId id) {
     if (!cluster_[id].lose_everything()) return;
-    const auto is_its_own = [&](const Message& message) { return message.from == id; };
+    const auto is_its_own = [&](const Message& m) { return m.from == id || m.to == id; };
     std::erase_if(cluster_.network(), is_its_own);
     std::erase_if(delayed_, is_its_own);
     is_new_[id] = true;

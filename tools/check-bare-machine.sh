@@ -32,9 +32,11 @@ apt-config dump Acquire | { grep -i '::proxy' || true; } >"$tree/etc/apt/apt.con
 rm -rf "$tree/root/kelbrant"
 git -c advice.detachedHead=false clone --quiet --no-local . "$tree/root/kelbrant"
 
-# Runs a command in the clone. /proc is mounted in a namespace of its own, and so goes away with it.
+# Runs a command in the clone. /proc and /sys are mounted in a namespace of its own, and so go away
+# with it.
 inside() {
-  unshare --mount --mount-proc="$tree/proc" chroot "$tree" \
+  unshare --mount --mount-proc="$tree/proc" \
+    bash -ec 'mount --bind /sys "$0/sys"; exec chroot "$0" "$@"' "$tree" \
     env -i -C /root/kelbrant HOME=/root PATH=/usr/sbin:/usr/bin:/sbin:/bin ${JOBS:+JOBS=$JOBS} "$@"
 }
 

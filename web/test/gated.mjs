@@ -16,6 +16,17 @@ await inBrowser(
     await page.getByRole("button", { name: "Import" }).click();
     await page.getByText("missing subject/command/delegations").waitFor();
 
+    const toImport = async (change) => {
+      const command = await page.getByTestId("delegate").textContent();
+      await page.getByLabel("Delegation").fill(await ask("run", change(command)));
+      await page.getByRole("button", { name: "Import", exact: true }).click();
+    };
+    const other_key = "did:key:z6MkhaXgBZDvotDkL5257faiztiGiC2QtKLGpbnnEGta2doK";
+    await toImport((command) => command.replace(/did:key:\w+/, other_key));
+    await page.getByText("this grant was made for another key").waitFor();
+    await toImport((command) => command.replace("/admin", "/memory --group office"));
+    await page.getByText("Imported: it grants /memory for office").waitFor();
+
     await importGrant(page);
     for (const [view, title] of Object.entries(given.views)) {
       await page.goto(page_at(view));

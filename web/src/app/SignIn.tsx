@@ -3,7 +3,7 @@
 
 import { useState } from "react";
 import { pushProofs } from "../client/clients";
-import { delegateToFile, readGrant, withGrant } from "../client/grants";
+import { chooseGrant, delegateToFile, readGrant, withGrant } from "../client/grants";
 import { useAction } from "../client/live";
 import {
   access,
@@ -25,11 +25,12 @@ export function SignIn({ wish }: { wish: SignInWish }) {
   const { did } = deviceIdentity();
   const command = delegateToFile(did, wish);
   const importing = useAction(async () => {
-    const grant = readGrant(pasted);
+    const grant = readGrant(pasted, did);
     await pushProofs(grant.proofs ?? []);
     saveGrants(withGrant(held, grant));
     setPasted("");
-    signIn.set(null);
+    const { command, group } = wish;
+    signIn.set(chooseGrant([grant], wish) ? null : { command, group, imported: grant });
   });
 
   return (
@@ -39,6 +40,13 @@ export function SignIn({ wish }: { wish: SignInWish }) {
         <Unreachable reason={reached.reason} />
       ) : (
         wish.reason && <Notice tone="warn">The node refused a call: {wish.reason}</Notice>
+      )}
+      {wish.imported && (
+        <Notice tone="good">
+          Imported: it grants {wish.imported.command} for {wish.imported.group ?? "its subject"},
+          and so opens the views about that memory, such as Search. This view needs {wish.command}
+          {wish.group && ` for ${wish.group}`}.
+        </Notice>
       )}
       <p>
         {reached.kind === "unreachable"

@@ -48,21 +48,27 @@ function isProof(value: unknown): value is Proof {
   }
 }
 
-/** Reads the output of `kelbrant delegate`. Throws a sentence that says what is wrong with it. */
-export function readGrant(text: string): Grant {
+/**
+ * Reads the output of `kelbrant delegate` for the key `did`. Throws a sentence that says what is wrong
+ * with it.
+ */
+export function readGrant(text: string, did: string): Grant {
   let document: Record<string, unknown>;
   try {
     document = (JSON.parse(text) ?? {}) as Record<string, unknown>;
   } catch (error) {
     throw new Error(`not valid JSON: ${(error as Error).message}`);
   }
-  const { subject, command, delegations, group, packCids, diffCids } = document;
+  const { subject, command, audience, delegations, group, packCids, diffCids } = document;
   const isWhole =
     typeof subject === "string" && typeof command === "string" && Array.isArray(delegations);
   if (!isWhole || delegations.length === 0 || !delegations.every(isProof)) {
     throw new Error(
       "missing subject/command/delegations — paste the full `kelbrant delegate` output",
     );
+  }
+  if (typeof audience === "string" && audience !== did) {
+    throw new Error(`this grant was made for another key, ${audience}, and not for ${did}`);
   }
   const grant: Grant = {
     subject,

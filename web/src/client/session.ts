@@ -21,6 +21,8 @@ export type Access =
 export interface SignInWish extends Wanted {
   /** Why a call was refused. */
   reason?: string;
+  /** What was imported just now, and does not cover the wish. */
+  imported?: Grant;
 }
 
 function readGrants(): Grant[] {

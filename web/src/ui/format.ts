@@ -77,17 +77,28 @@ const clock = new Intl.DateTimeFormat("sv-SE", {
   timeStyle: "medium",
 });
 
-/** "2026-12-27 02:14:05" in the browser's time zone, from microseconds since 1970 */
-export function time(us: bigint): string {
-  if (us === 0n) return "never";
+const DAY_US = 86_400_000_000n;
+
+function clockTime(us: bigint): string {
   const date = new Date(Number(us / 1000n));
   // Callers may store any number, and a date reaches only so far.
   return isNaN(date.getTime()) ? `${us} µs` : clock.format(date);
 }
 
-/** As `time`, to the millisecond. */
+/**
+ * "2026-12-27 02:14:05" in the browser's time zone, from microseconds since 1970. A day is stored as its
+ * midnight in UTC, and is the same day everywhere: "2026-12-27".
+ */
+export function time(us: bigint): string {
+  if (us === 0n) return "never";
+  const day = new Date(Number(us / 1000n));
+  const isDay = us % DAY_US === 0n && !isNaN(day.getTime());
+  return isDay ? day.toISOString().replace(/T.*/, "") : clockTime(us);
+}
+
+/** To the millisecond. */
 export function instant(us: bigint): string {
-  return `${time(us)}.${String((us / 1000n) % 1000n).padStart(3, "0")}`;
+  return `${clockTime(us)}.${String((us / 1000n) % 1000n).padStart(3, "0")}`;
 }
 
 /** "3 min ago" */

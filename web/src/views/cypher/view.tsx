@@ -156,7 +156,12 @@ function ScriptError(props: {
 }
 
 function Result({ answer: { response, took } }: { answer: Answer }) {
-  const { columns, rows, summary } = response;
+  const { rows, summary } = response;
+  // Only RETURN names columns.
+  const columns =
+    response.columns.length > 0
+      ? response.columns
+      : (rows[0]?.values.map((_, at) => String(at + 1)) ?? []);
   return (
     <Card
       title={summary && columns.length === 0 ? "Done" : counted(rows.length, "row")}

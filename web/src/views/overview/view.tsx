@@ -62,7 +62,7 @@ export default function Overview() {
           {({ turns, facts, waiting, failed }) => (
             <Stats>
               <Stat label="Turns" value={count(turns)} note="that agents have added" />
-              <Stat label="Facts" value={count(facts)} note="learned from them" />
+              <Stat label="Facts" value={count(facts)} note="from turns, scripts and packs" />
               <Stat label="Waiting" value={count(waiting)} note="turns yet to be learned from" />
               <Stat label="Failed" value={count(failed)} note="turns that were given up" />
             </Stats>

@@ -192,7 +192,7 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
         <>
           <Notice tone="warn">
             {storedDim
-              ? `The stored vectors have a length of ${storedDim}.`
+              ? `Until now the embedder was set to vectors of the length ${storedDim}.`
               : "How long the stored vectors are is not known."}{" "}
             All of another length must be made anew, which takes time and, at a provider, money.
           </Notice>

@@ -197,7 +197,10 @@ function Results({ answer: { response, found, took } }: { answer: Answer }) {
                   {result.staleFlag && <Badge tone="warn">no longer holds</Badge>}
                   {result.conflictRef && <Badge tone="bad">disputed</Badge>}
                   {result.pack && (
-                    <Badge tone="accent">from pack {hex(result.pack.packCid).slice(8, 16)}</Badge>
+                    <Badge tone="accent">
+                      from {result.pack.title || `pack ${hex(result.pack.packCid).slice(8, 16)}`}{" "}
+                      {result.pack.semanticVersion}
+                    </Badge>
                   )}
                   <Id length={8}>{result.uuid}</Id>
                   {result.context.length > 0 && (

@@ -44,7 +44,6 @@ run: ## Build the program and start a node
 	@test -f build/release/build.ninja || cmake --preset release -D BUILD_TESTING=OFF
 	ninja -C build/release -j$(JOBS) kelbrant
 	@echo "Starting a node on $(LISTEN) with its data in $(DATA_DIR). README.md says what to try first."
-	@echo "Its console: http://$(CONSOLE)"
 	build/release/bin/kelbrant serve --data-dir $(DATA_DIR) --listen $(LISTEN) --ui-listen $(CONSOLE)
 
 test: ## Build everything and run the tests

@@ -124,8 +124,8 @@ def a_wrong_start_says_why_and_harms_nothing():
     with Node() as node:
         for flags, status, message in (
                 (["--data-dir", "new", "--listen", "localhost:1"], 2,
-                 "invalid --listen address \"localhost:1\": this takes an IP address and a port, as "
-                 "127.0.0.1:50051\n"),
+                 "invalid --listen address \"localhost:1\": invalid socket address syntax: this takes an IP "
+                 "address and a port, as 127.0.0.1:50051\n"),
                 (["--data-dir", "new", "--tls", "manual"], 2, "--tls manual requires --tls-cert\n"),
                 (["--data-dir", "other", "--listen", node.address], 1,
                  f"failed to bind {node.address}: Address already in use\n"),

@@ -1,6 +1,7 @@
 #include "cli/keygen.h"
 
 #include <cerrno>
+#include <filesystem>
 #include <string>
 #include <utility>
 
@@ -76,11 +77,12 @@ Written make_directory(const std::string& dir) {
 Result<std::string, std::string> make_keychain(const std::string& dir, ByteView digits,
                                                const authz::Ed25519PublicKey& public_key) {
   TRY(make_directory(dir));
-  const std::string key = dir + "/custodian.key", pub = dir + "/custodian.pub";
+  const std::filesystem::path folder = dir;
+  const std::string key = folder / "custodian.key", pub = folder / "custodian.pub";
   const std::string public_digits = to_hex(as_view(public_key));
   TRY(write_secret(key, digits));
   TRY(write_public(pub, public_digits + '\n'));
-  TRY(write_public(dir + "/README", kReadme));
+  TRY(write_public(folder / "README", kReadme));
   return fmt::format(
       "custodian seed   -> {} (SECRET, 0600)\n"
       "custodian pubkey -> {}\n"
@@ -91,7 +93,7 @@ Result<std::string, std::string> make_keychain(const std::string& dir, ByteView 
 Result<std::string, std::string> make_identity(const std::string& dir, ByteView digits,
                                                const authz::Ed25519PublicKey& public_key) {
   TRY(make_directory(dir));
-  const std::string key = dir + "/identity.key";
+  const std::string key = std::filesystem::path(dir) / "identity.key";
   TRY(write_secret(key, digits));
   return fmt::format(
       "identity seed -> {0} (SECRET, 0600)\n"

@@ -33,8 +33,8 @@ TEST_F(ServeArgsTest, NamesWhatIsWrong) {
       {"--data-dir", "--data-dir requires a value"},
       {"--data-dir --listen", "--listen is required"},
       {"--listen localhost:1",
-       "invalid --listen address \"localhost:1\": this takes an IP address and a port, as "
-       "127.0.0.1:50051"},
+       "invalid --listen address \"localhost:1\": invalid socket address syntax: this takes an IP "
+       "address and a port, as 127.0.0.1:50051"},
       {"--owner-shards -1", "invalid --owner-shards \"-1\""},
       {"--owner-shards 4294967296", "invalid --owner-shards \"4294967296\""},
       {"--peers 1", "peer '1' is not 'node_id=addr'"},

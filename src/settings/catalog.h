@@ -257,7 +257,7 @@ inline constexpr SettingDef kSettings[] = {
      "Associations self-organization draws per episode"},
     {"enrich.propagation_max_hops", "2", kOfCluster,
      "Hops temporal invalidation propagates. Changes nothing: enrich.propagation_hops does."},
-    {"enrich.lanes", "32", Given{.env_var = "KELBRANT_ENRICH_LANES"},
+    {"enrich.lanes", "32", Given{.env_var = "KELBRANT_ENRICH_LANES", .min = 1, .takes_less = true},
      "Per-session parallel enrichment lanes in the blocking drainer. 1 restores a fully sequential "
      "sweep."},
     {"enrich.group_lane_cap", "0", Given{.env_var = "KELBRANT_ENRICH_GROUP_LANE_CAP"},
@@ -281,7 +281,8 @@ inline constexpr SettingDef kSettings[] = {
      "cost of enriched data lagging raw ingest until a trigger fires (a session close, the group's "
      "backlog threshold, or a freshness deadline). Raw episodes are readable immediately either "
      "way."},
-    {"enrich.batch_size", "16", Given{.env_var = "KELBRANT_ENRICH_BATCH_SIZE"},
+    {"enrich.batch_size", "16",
+     Given{.env_var = "KELBRANT_ENRICH_BATCH_SIZE", .min = 1, .takes_less = true},
      "Max distinct-session episodes of ONE group packed into a single cross-episode EXTRACTION "
      "call under enrich.schedule=stream. A call never mixes two groups (tenants). 1 disables "
      "batching (the per-episode legacy path)."},
@@ -289,7 +290,10 @@ inline constexpr SettingDef kSettings[] = {
      "Set to opt out of cross-episode extraction batching entirely (equivalent to "
      "enrich.batch_size=1). Unset (default) keeps batching on."},
     {"enrich.flush_batch_size", "32",
-     Given{.env_var = "KELBRANT_ENRICH_FLUSH_BATCH_SIZE", .judged_by_reader = true},
+     Given{.env_var = "KELBRANT_ENRICH_FLUSH_BATCH_SIZE",
+           .judged_by_reader = true,
+           .min = 1,
+           .takes_less = true},
      "Max episodes packed into a single LLM call during a group flush (enrich.schedule=batch). "
      "Wider than enrich.batch_size because a flush is latency-tolerant by construction. Defaults "
      "to enrich.batch_size when that is larger."},

@@ -32,6 +32,7 @@ Result<std::string, InvalidValue> whole_number(const SettingDef& row, std::strin
   if (!number) {
     return invalid("{} expects a non-negative integer, got {}", row.key, quoted_text(text));
   }
+  if (row.takes_less && *number < *row.min) return fmt::format("{}", *row.min);
   std::string plain = std::to_string(*number);
   TRY(check_bounds(row, static_cast<double>(*number), plain));
   return plain;

@@ -39,6 +39,7 @@ struct Given {
   // For numbers only, and inclusive, but for the `min` of a ratio.
   std::optional<double> min = {};
   std::optional<double> max = {};
+  bool takes_less = false;  // and counts it as `min`
   std::span<const std::string_view> variants = {};
   // What turns a switch on. Without any, all does but "0", "false", "no" and "off".
   std::span<const std::string_view> yes = {};

@@ -77,12 +77,13 @@ class ConfigFileTest : public testing::Test {
   const ScopedEnv node_id_{"KELBRANT_NODE_ID", nullptr};
   const ScopedEnv inflight_{"KELBRANT_LLM_MAX_INFLIGHT", nullptr};
   const ScopedEnv batch_{"KELBRANT_ENRICH_BATCH_DISABLE", nullptr};
+  const ScopedEnv timeout_{"KELBRANT_LLM_TIMEOUT_SECS", nullptr};
 };
 
 TEST_F(ConfigFileTest, SetsOnlyWhatDiffersAndIsNotSetYet) {
   const std::string path = write(
       "cluster:\n  node_id: 3\n  listen: \"0.0.0.0:1\"\n"
-      "llm:\n  max_inflight: 8\n"
+      "llm:\n  max_inflight: 8\n  request_timeout_secs: 7\n"
       "enrich:\n  batch_disable: yes\n  lanes: 32\n"
       "dream:\n  ops_disable: no\n");
   const ScopedEnv inflight("KELBRANT_LLM_MAX_INFLIGHT", "4");
@@ -91,6 +92,7 @@ TEST_F(ConfigFileTest, SetsOnlyWhatDiffersAndIsNotSetYet) {
   EXPECT_STREQ(std::getenv("KELBRANT_NODE_ID"), "3");
   EXPECT_STREQ(std::getenv("KELBRANT_LLM_MAX_INFLIGHT"), "4");
   EXPECT_STREQ(std::getenv("KELBRANT_ENRICH_BATCH_DISABLE"), "true");
+  EXPECT_EQ(std::getenv("KELBRANT_LLM_TIMEOUT_SECS"), nullptr);
 }
 
 TEST_F(ConfigFileTest, ChangesNothingIfALineIsWrong) {

@@ -60,12 +60,14 @@ struct ConfigPlan {
 
 ConfigPlan plan(const std::vector<ConfigEntry>& entries) {
   ConfigPlan plan;
+  const auto known = settings::startup_settings();
   for (const auto& [key, text] : entries) {
-    const settings::SettingDef* const setting = settings::find_setting(key);
-    if (setting == nullptr || !setting->is_startup()) {
+    const auto found = std::ranges::find(known, key, &settings::SettingDef::key);
+    if (found == known.end()) {
       plan.unknown.push_back(key);
       continue;
     }
+    const settings::SettingDef* const setting = *found;
     if (setting->env_var == nullptr) {
       plan.serve_only.push_back(key);
       continue;

@@ -6,6 +6,7 @@
 // start anywhere is followed from its other end if that has a label.
 
 #include <algorithm>
+#include <unordered_set>
 #include <utility>
 
 #include <fmt/format.h>
@@ -153,6 +154,8 @@ Result<const PlanNode*> StatementPlanner::path(const ast::PathPattern& path, Con
 size_t StatementPlanner::start_of(const ast::PathPattern& path, const Conjuncts& conjuncts) {
   if (path.name) return 0;
   const auto in_scope = [&](std::string_view name) { return scope_.contains(name); };
+  // The answer for a variable is the same wherever the pattern names it, and may take long.
+  std::unordered_set<std::string_view> asked;
   for (size_t i = 0; i < path.elements.size(); i += 2) {
     if (i > 0) {
       const auto& rel = std::get<ast::RelPattern>(path.elements[i - 1]);
@@ -175,7 +178,10 @@ size_t StatementPlanner::start_of(const ast::PathPattern& path, const Conjuncts&
         })) {
       return i;
     }
-    if (node.var && std::ranges::any_of(first_of(conjuncts), is_lookup)) return i;
+    if (node.var && asked.insert(*node.var).second &&
+        std::ranges::any_of(first_of(conjuncts), is_lookup)) {
+      return i;
+    }
   }
   return is_narrower_at_end(path, conjuncts) ? 2 : 0;
 }

@@ -7,6 +7,7 @@
 // when it gives the same rows.
 
 #include <algorithm>
+#include <unordered_set>
 
 #include "cypher/statement_planner.h"
 #include "graph/builtins/vector_kinds.h"
@@ -96,9 +97,10 @@ plan::Sort StatementPlanner::with_vector_scan(const plan::Sort& sort) {
   const auto scanned = [&](std::string_view name) {
     return name == found->anchor || name == found->score;
   };
+  std::unordered_set<std::string_view> columns;
+  for (const plan::ProjectItem& item : outer->items) columns.insert(item.name);
   const auto sortable = [&](std::string_view name) {
-    return scanned(name) ||
-           std::ranges::find(outer->items, name, &plan::ProjectItem::name) != outer->items.end();
+    return scanned(name) || columns.contains(name);
   };
   if (!reads_only(*threshold->right, scanned) ||
       !std::ranges::all_of(outer->items,

@@ -88,16 +88,25 @@ void MemoryOpRegistry::forget(const Uuid16& op_id) {
   ops_.erase(op_id);
 }
 
-std::vector<MemoryOp> MemoryOpRegistry::snapshot() const {
-  std::vector<MemoryOp> ops;
-  {
-    const ReadLock lock(ops_mutex_);
-    ops.reserve(ops_.size());
-    for (const auto& [id, op] : ops_) ops.push_back(op);
+std::vector<MemoryOp> MemoryOpRegistry::snapshot(const std::function<bool(const MemoryOp&)>& counts,
+                                                 size_t most) const {
+  const ReadLock lock(ops_mutex_);
+  std::vector<const MemoryOp*> found;
+  for (const auto& [id, op] : ops_) {
+    if (!counts || counts(op)) found.push_back(&op);
   }
-  std::ranges::sort(ops, {},
-                    [](const MemoryOp& op) { return std::tuple(op.created_us, op.op_id); });
-  return ops;
+  most = std::min(most, found.size());
+  std::ranges::partial_sort(found, found.begin() + most, {}, [](const MemoryOp* op) {
+    return std::tuple(op->created_us, op->op_id);
+  });
+  std::vector<MemoryOp> oldest;
+  for (size_t i = 0; i < most; ++i) oldest.push_back(*found[i]);
+  return oldest;
+}
+
+bool MemoryOpRegistry::knows(const Uuid16& op_id) const {
+  const ReadLock lock(ops_mutex_);
+  return ops_.contains(op_id);
 }
 
 std::map<int32_t, uint64_t> MemoryOpRegistry::counts_by_state() const {

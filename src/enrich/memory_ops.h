@@ -7,6 +7,7 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
 #include <map>
 #include <memory>
 #include <optional>
@@ -127,8 +128,10 @@ class MemoryOpRegistry {
   // For an operation whose episode is gone, or that another node has taken over.
   void forget(const graph::Uuid16& op_id) EXCLUDES(ops_mutex_);
 
-  // The oldest first.
-  std::vector<MemoryOp> snapshot() const EXCLUDES(ops_mutex_);
+  // The oldest first: the first `most` of those that `counts` takes.
+  std::vector<MemoryOp> snapshot(const std::function<bool(const MemoryOp&)>& counts = {},
+                                 size_t most = SIZE_MAX) const EXCLUDES(ops_mutex_);
+  bool knows(const graph::Uuid16& op_id) const EXCLUDES(ops_mutex_);
   std::map<int32_t, uint64_t> counts_by_state() const EXCLUDES(ops_mutex_);
   // The oldest operation of each state, with its `created_us`.
   std::map<int32_t, std::pair<graph::Uuid16, int64_t>> oldest_by_state() const EXCLUDES(ops_mutex_);

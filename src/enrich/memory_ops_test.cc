@@ -65,6 +65,9 @@ TEST_F(MemoryOpRegistryTest, OrdersOperationsByTheirAgeAndThenTheirIds) {
   for (const MemoryOp& op : registry.snapshot()) ids.push_back(op.op_id);
   EXPECT_EQ(ids,
             (std::vector{numbered_uuid(9), numbered_uuid(2), numbered_uuid(3), numbered_uuid(1)}));
+  const auto in_state_2 = [](const MemoryOp& op) { return op.state == 2; };
+  EXPECT_EQ(registry.snapshot(in_state_2, 1).at(0).op_id, numbered_uuid(2));
+  EXPECT_EQ(registry.snapshot(in_state_2).size(), 3);
   EXPECT_EQ(registry.counts_by_state(), (std::map<int32_t, uint64_t>{{2, 3}, {4, 1}}));
   EXPECT_EQ(registry.oldest_by_state().at(2), std::pair(numbered_uuid(2), int64_t{10}));
 }

@@ -1,7 +1,5 @@
 #include "enrich/scheduling/queue_view.h"
 
-#include <unordered_set>
-
 #include "graph/queues/checkpoints.h"
 #include "storage/scan.h"
 
@@ -16,8 +14,6 @@ Result<std::vector<MemoryOp>> first_in_queue(const exec::Engine& engine,
                                              std::string_view group_id, size_t limit) {
   const graph::Store& store = engine.store();
   const uint32_t shard = engine.shard();
-  std::unordered_set<Uuid16> at_work;
-  for (const MemoryOp& op : operations.snapshot()) at_work.insert(op.op_id);
   const auto reasons = operations.queues.get(shard);
   const auto pipeline = operations.pipelines.get(shard);
 
@@ -42,7 +38,7 @@ Result<std::vector<MemoryOp>> first_in_queue(const exec::Engine& engine,
     const ByteView row_lane = key.substr(0, keys::kEnrichPendingLaneSize);
     const bool is_first = row_lane != lane;
     lane = row_lane;
-    if (at_work.contains(place->episode)) return Walk::kContinue;
+    if (operations.knows(place->episode)) return Walk::kContinue;
     waiting.push_back({.op_id = place->episode,
                        .kind = pb::MemoryOpKind::kEnrich,
                        .group_id = checkpoint->group_id,

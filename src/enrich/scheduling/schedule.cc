@@ -95,13 +95,12 @@ Schedule::Parsed<EnrichSettings> EnrichSettings::from_environment() {
   using settings::startup_switch;
   using settings::startup_text;
   EnrichSettings given;
-  given.max_lanes = std::max<uint64_t>(startup_number("enrich.lanes"), 1);
+  given.max_lanes = startup_number("enrich.lanes");
   given.group_lane_cap = startup_number("enrich.group_lane_cap");
   given.group_prefix = startup_text("enrich.group_prefix");
   given.priority_prefix = startup_text("enrich.priority_prefix");
-  given.batch_size = startup_switch("enrich.batch_disable")
-                         ? 1
-                         : std::max<uint64_t>(startup_number("enrich.batch_size"), 1);
+  given.batch_size =
+      startup_switch("enrich.batch_disable") ? 1 : startup_number("enrich.batch_size");
   given.propagation_hops = static_cast<uint32_t>(
       std::min<uint64_t>(startup_number("enrich.propagation_hops"), kMostHops));
   given.has_subject_entity = startup_switch("enrich.subject_entity");

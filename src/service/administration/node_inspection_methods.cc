@@ -151,7 +151,13 @@ class NodeInspection {
       const edge::Call&, const pb::GetMemoryOpsRequest& request) const {
     const int64_t now_us = Clock::system().now_us();
     pb::MemoryOpsSnapshot reply{.now_us = now_us};
-    std::vector<MemoryOp> operations = operations_->snapshot();
+    const auto is_asked_for = [&](const MemoryOp& op) {
+      return (request.group_id.empty() || op.group_id == request.group_id) &&
+             (request.kind == pb::MemoryOpKind::kUnspecified || op.kind == request.kind) &&
+             (!request.only_blocked || op.blocked_on.kind != pb::MemoryOpBlockedKind::kNone);
+    };
+    constexpr size_t kMostAtWork = 1000;
+    std::vector<MemoryOp> operations = operations_->snapshot(is_asked_for, kMostAtWork);
     for (const auto& engine : coordinator_->owner_shard_engines()) {
       constexpr size_t kMostWaiting = 100;
       if (!engine->status().is_leader()) continue;
@@ -168,10 +174,7 @@ class NodeInspection {
       }
     }
     for (MemoryOp& op : operations) {
-      if (!request.group_id.empty() && op.group_id != request.group_id) continue;
-      if (request.kind != pb::MemoryOpKind::kUnspecified && op.kind != request.kind) continue;
-      if (request.only_blocked && op.blocked_on.kind == pb::MemoryOpBlockedKind::kNone) continue;
-      reply.ops.push_back(memory_op_info(std::move(op), now_us));
+      if (is_asked_for(op)) reply.ops.push_back(memory_op_info(std::move(op), now_us));
     }
     const auto oldest = operations_->oldest_by_state();
     for (const auto& [state, count] : operations_->counts_by_state()) {

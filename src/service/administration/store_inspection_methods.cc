@@ -273,11 +273,9 @@ class StoreInspection {
   }
 
   int64_t age_of_oldest_operation(std::string_view group_id) const {
-    const int64_t now_us = Clock::system().now_us();
-    for (const enrich::MemoryOp& op : operations_->snapshot()) {
-      if (op.group_id == group_id) return now_us - op.created_us;  // the oldest comes first
-    }
-    return 0;
+    const auto is_of_group = [&](const enrich::MemoryOp& op) { return op.group_id == group_id; };
+    const auto oldest = operations_->snapshot(is_of_group, 1);
+    return oldest.empty() ? 0 : Clock::system().now_us() - oldest.front().created_us;
   }
 
   edge::Status not_hosted(uint32_t shard) const {

@@ -205,14 +205,15 @@ Result<PackMountPage> read_group_mounts_page(Txn& txn, const Store& store,
   return page;
 }
 
-Result<uint64_t> count_mounts_for_cid(Txn& txn, const Store& store, ByteView cid) {
-  uint64_t count = 0;
+Result<std::vector<std::string>> groups_with_mount(Txn& txn, const Store& store, ByteView cid) {
+  std::vector<std::string> groups;
   const Key all = m_state_key(StateTag::kPackMount);
   TRY(storage::scan(storage::key_iterator(txn, m_state(store), all), [&](ByteView key, ByteView) {
     const auto group_size = load_be<uint16_t>(&key[kTagSize]);
-    if (key.substr(kTagSize + sizeof group_size + group_size) == cid) ++count;
+    key.remove_prefix(kTagSize + sizeof group_size);
+    if (key.substr(group_size) == cid) groups.emplace_back(key.substr(0, group_size));
   }));
-  return count;
+  return groups;
 }
 
 Result<PackConflict> reserve_pack_install(Txn& txn, const Store& store,
@@ -333,7 +334,7 @@ Result<PackConflict> claim_pack_deletion(Txn& txn, const Store& store,
   const auto stored = TRY(read_installed_pack(txn, store, deleting.pack_cid));
   if (same(stored, deleting)) return std::nullopt;
   conflict.existing_pack_cid = stored ? stored->pack_cid : Bytes();
-  if (!same(stored, expected) || TRY(count_mounts_for_cid(txn, store, deleting.pack_cid)) != 0) {
+  if (!same(stored, expected) || !TRY(groups_with_mount(txn, store, deleting.pack_cid)).empty()) {
     return conflict;
   }
   TRY(write_installed_pack(txn, store, deleting));

@@ -83,8 +83,8 @@ Result<RawPackMountPage> read_group_mount_raw_rows_page(Txn& txn, const Store& s
                                                         std::optional<ByteView> after,
                                                         size_t page_size);
 
-// Counts the mounts in all groups.
-Result<uint64_t> count_mounts_for_cid(Txn& txn, const Store& store, ByteView cid);
+// The groups that have mounted the pack.
+Result<std::vector<std::string>> groups_with_mount(Txn& txn, const Store& store, ByteView cid);
 
 using PackConflict = std::optional<pb::PackMetaConflict>;
 

@@ -1,6 +1,6 @@
 // Records of an installed pack belong to the pack: only batches with a pack's own write origin
 // create, change or remove them. Every handler asks here before it touches an element. The
-// functions fail with `ImmutablePackRecord`.
+// functions fail with `immutable_pack_record`.
 
 #pragma once
 

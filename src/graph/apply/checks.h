@@ -13,7 +13,7 @@
 
 namespace kelbrant::graph {
 
-// For fields of a batch: the failures are `InvalidBatch`.
+// For fields of a batch: the failures are those of `invalid_batch`.
 Result<> require(bool condition, std::string_view text);
 Result<Uuid16> checked_uuid(ByteView bytes);
 Result<uint16_t> checked_schema_id(uint32_t id);  // of a label or an edge type
@@ -23,7 +23,7 @@ Result<AclTag> checked_acl_tag(ByteView bytes);
 Result<Bytes> encode_checked_node(const pb::NodeRecord& node);
 Result<Bytes> encode_checked_edge(const pb::EdgeRecord& edge);
 
-// For fields of a stored record: the failures are `Malformed`.
+// For fields of a stored record: the failures are those of `malformed`.
 Result<Uuid16> stored_uuid(ByteView bytes);
 Result<AclTag> stored_acl_tag(ByteView bytes);
 

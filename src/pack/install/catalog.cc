@@ -16,11 +16,11 @@ InstallResult<std::optional<pb::InstalledPack>> PackCatalog::read_descriptor(Byt
   return std::move(*found);
 }
 
-InstallResult<uint64_t> PackCatalog::mount_count(ByteView cid) const {
+InstallResult<std::vector<std::string>> PackCatalog::groups_with_mount(ByteView cid) const {
   rivize::Txn txn = group_->store->begin();
-  const auto count = meta::count_mounts_for_cid(txn, *group_->store, cid);
-  if (!count) return kelbrant::fail(kIncomplete);
-  return *count;
+  auto groups = meta::groups_with_mount(txn, *group_->store, cid);
+  if (!groups) return kelbrant::fail(kIncomplete);
+  return *std::move(groups);
 }
 
 InstallResult<> PackCatalog::check_scope(const pb::InstalledPack& pack) const {

@@ -8,7 +8,9 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <string>
 #include <utility>
+#include <vector>
 
 #include "base/bytes.h"
 #include "meta/meta_group.h"
@@ -23,7 +25,7 @@ class PackCatalog {
 
   // Reads this node's replica, which may be behind. `cid` is always the CID in its 36 bytes.
   InstallResult<std::optional<pb::InstalledPack>> read_descriptor(ByteView cid) const;
-  InstallResult<uint64_t> mount_count(ByteView cid) const;
+  InstallResult<std::vector<std::string>> groups_with_mount(ByteView cid) const;
   // Fails unless the pack alone owns the scope that its row names.
   InstallResult<> check_scope(const pb::InstalledPack& pack) const;
 

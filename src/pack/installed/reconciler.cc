@@ -43,7 +43,7 @@ InstallResult<> PackReconciler::run_once(const std::stop_token& stop) {
 InstallResult<> PackReconciler::act(const pb::InstalledPack& pack, const std::stop_token& stop) {
   if (!installer_->coordinator().route_exact_shard(pack.content_shard)) return {};
   if (pack.state != State::kDeleting) return finish_install(pack, stop);
-  if (TRY(installer_->catalog().mount_count(pack.pack_cid)) > 0) return {};
+  if (!TRY(installer_->catalog().groups_with_mount(pack.pack_cid)).empty()) return {};
   return remover_->cleanup(pack);
 }
 

@@ -1,5 +1,11 @@
 #include "pack/installed/remover.h"
 
+#include <algorithm>
+
+#include <fmt/ranges.h>
+
+#include "base/log.h"
+#include "base/text/text.h"
 #include "exec/wipe.h"
 #include "graph/apply/packs/records.h"
 #include "pack/format/identity.h"
@@ -23,8 +29,16 @@ pb::EffectsBatch cleanup_batch(const pb::InstalledPack& pack) {
 }  // namespace
 
 InstallResult<> PackRemover::require_unmounted(ByteView cid) const {
-  if (TRY(catalog_.mount_count(cid)) > 0) return fail(Code::kMounted);
-  return {};
+  constexpr size_t kMostNamed = 10;
+  std::vector<std::string> groups = TRY(catalog_.groups_with_mount(cid));
+  if (groups.empty()) return {};
+  // The caller may not know of them, so only the operator learns their names.
+  const size_t count = groups.size();
+  groups.resize(std::min(count, kMostNamed));
+  for (std::string& group : groups) group = quoted_text(group);
+  log_line("{} is not removed: {} groups have mounted it, such as {}", installed_group_id(cid),
+           count, fmt::join(groups, ", "));
+  return fail(Code::kMounted);
 }
 
 InstallResult<pb::InstalledPack> PackRemover::remove(ByteView cid) const {

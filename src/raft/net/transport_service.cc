@@ -34,6 +34,8 @@ edge::Result<pb::ClientWriteReply> reply_to(const Result<Applied>& applied, bool
     if (!reply) {
       return fail(edge::internal("decoding the meta reply failed: " + reply.error().message()));
     }
+    // A command without any bytes is not shown to the state machine: there was nothing to do.
+    if (applied->reply.empty()) reply->reply.set_ack({});
     answer.reply->reply.set_meta(std::move(*reply));
     return answer;
   }

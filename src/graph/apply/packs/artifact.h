@@ -19,10 +19,11 @@ inline constexpr uint64_t kMaxPackArtifactBytes =
 // Storing the same chunk again does nothing; another one in its place makes the batch invalid.
 Result<> put_pack_artifact_chunk(ApplyContext& ctx, const pb::PutPackArtifactChunk& chunk);
 
-// Checks what one chunk shows by itself, its digest included. Failures are `InvalidBatch`.
+// Checks what one chunk shows by itself, its digest included. Failures are those of
+// `invalid_batch`.
 Result<> validate_pack_artifact_chunk_shape(const pb::PutPackArtifactChunk& chunk);
 
-// The same for a stored chunk, found under this ordinal. Failures are `Malformed`.
+// The same for a stored chunk, found under this ordinal. Failures are those of `malformed`.
 Result<> validate_stored_pack_artifact_chunk(const pb::PutPackArtifactChunk& chunk,
                                              uint32_t ordinal);
 

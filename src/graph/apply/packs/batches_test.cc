@@ -5,6 +5,7 @@
 #include "graph/apply/packs/fork_markers.h"
 #include "graph/apply/packs/records.h"
 #include "graph/apply/testing/apply_fixture.h"
+#include "graph/learning/coherence.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -168,7 +169,9 @@ TEST_F(PackBatches, ARemovalEndsWithNothingLeft) {
       install({put(kAda, "Ada"), put(kBob, "Bob"), put_fact(filled_uuid(0xe1), kAda, kBob)})));
   ASSERT_OK(log.apply(install(chunks_of("a file", 10))));
   const auto is_gone = [&] {
-    return must(read_pack_scope_counts(*store, kShard, kScope)) == PackScopeCounts() &&
+    rivize::Txn txn = store->begin();
+    return must(get_coherence_counters({txn, *store, kShard}, kGroup)) == pb::CoherenceCounters() &&
+           must(read_pack_scope_counts(*store, kShard, kScope)) == PackScopeCounts() &&
            must(pack_scope_inventory_is_empty(*store, kShard, kScope));
   };
 

@@ -89,6 +89,9 @@ Result<> finish_pack_cleanup(ApplyContext& ctx, const pb::WipeData& wipe) {
       storage::key_iterator(ctx.txn, packs, file),
       [&](ByteView key, ByteView) -> Result<> { return ctx.txn.remove(packs, key); }));
 
+  TRY(ctx.txn.remove(ctx.store[Cf::kCoherence],
+                     keys::coherence_key(ctx.shard, storage::group_digest(wipe.group_id))));
+
   if (TRY(counts()) != PackScopeCounts()) {
     return fail(malformed("Pack cleanup left nonzero authoritative counts"));
   }

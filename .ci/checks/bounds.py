@@ -34,8 +34,8 @@ from kelbrant.v1 import memory_pb2, pack_pb2, query_pb2, search_pb2
 from agent import Agent, blake3, seal
 from apart import COMMANDS, agent_of, tenants
 from authorization import granted, keygen, refusal
-from harness import (KELBRANT, Cluster, Node, accepts, check, configure_provider, connect, eventually,
-                     expect, read, run, struct)
+from harness import (KELBRANT, REPOSITORY, Cluster, Node, accepts, check, configure_provider, connect,
+                     eventually, expect, node_with_models, read, run, struct)
 from local_models import MODELS, place_model
 from pack import COMMANDS as PACK_COMMANDS
 from pack import upload
@@ -46,6 +46,7 @@ MEMORY = 2048 * MIB  # of the node
 CORES = 2
 WAIT = 1  # second, which beta may wait beyond what the machine makes everybody wait
 TRIES = 4
+STORY = f"{REPOSITORY}/examples/ada.json"
 ROUNDS = 20  # of beta's calls, beside what alpha does
 PATIENCE = 20  # seconds for these rounds
 
@@ -679,6 +680,66 @@ def letters_with_many_accents():
         others.channel.close()
         print(f"a search took at most {max(waits):.2f} s")
         assert max(waits) < WAIT
+
+
+# --- Who waits for a model ---
+
+BY_MEANING = {"retrievers": [{"kind": "COSINE"}]}
+TURN = b"I am Ada. I work at Acme and live in Berlin."
+
+
+def add_turns(node, *groups):
+    for group in groups:
+        node.client.AddEpisode(group_id=group, session_id="monday", content=TURN)
+
+
+@check
+def turns_beside_searches_without_pause():
+    with node_with_models("--story", STORY) as (node, models, _):
+        models.script({"route": "embeddings", "delay": 0.3})
+        others = connect(node.address)
+        again_and_again(12, others.Search, group_ids=["alpha"], query="tea", recipe=BY_MEANING)
+        eventually(lambda: len(models.requests("embeddings")) > 24)
+        add_turns(node, "beta")
+        eventually(lambda: node.client.ExecuteCypher(
+            query="MATCH ()-[f {group_id: $group_id, fact: 'Ada works at Acme.'}]->() RETURN f.uuid",
+            params=struct(group_id="beta")).rows, PATIENCE)
+        others.channel.close()
+
+
+@check
+def searches_beside_long_chats():
+    def learn(node):
+        add_turns(node, *map(str, range(20)))
+
+    def generate(node):
+        again_and_again(20, connect(node.address).Generate, user="Tell me a story.")
+
+    for keep_busy in learn, generate:
+        with node_with_models() as (node, models, _):
+            models.script({"route": "chat", "delay": 600})
+            keep_busy(node)
+            chats = eventually(lambda: len(models.requests("chat")) >= 5 and len(models.requests("chat")))
+            node.client.Search(group_ids=["beta"], query="tea", recipe=BY_MEANING)
+            expect(len(models.requests("chat")), chats)  # so none of them has ended
+
+
+@check
+def searches_whose_model_does_not_answer():
+    with node_with_models() as (node, models, _):
+        # Clues are asked for once, and not for long.
+        models.script({"route": "chat", "delay": 600})
+        for _ in range(3):
+            node.client.Search(group_ids=["beta"], query="Explain tea", recipe=WORDS)
+        expect(len(models.requests("chat")), 1)
+
+        # What a provider says may repeat the question.
+        models.script({"route": "embeddings", "status": 503, "body": "busy with 'my diagnosis'",
+                       "headers": {"Retry-After": "60"}})
+        search = {"query": "my diagnosis", "recipe": BY_MEANING}
+        assert "busy with 'my diagnosis'" in refusal(node.client.Search, group_ids=["alpha"], **search)
+        others = refusal(node.client.Search, group_ids=["beta"], **search)
+        assert "the embedder does not answer: HTTP 503" in others and "busy" not in others, others
 
 
 @offence

@@ -4,7 +4,7 @@ import json
 import uuid
 
 from dreams import ABSTRACTION, VERDICT, dream, rows
-from harness import REPOSITORY, check, eventually, expect, node_with_models, struct
+from harness import REPOSITORY, check, eventually, expect, node_with_models, struct, values
 
 STORY = f"{REPOSITORY}/examples/ada.json"
 REUSE_SCORER_TRAIN, REINDEXING, CONTRADICTION = 0, 6, 8
@@ -33,6 +33,31 @@ def a_subscriber_hears_what_comes_close_to_its_subject():
         call("Unsubscribe", group_id="ada", sub_uuid=subscription)
         for rest in told:  # until the stream ends
             expect(rest.sub_uuid, subscription)
+
+
+@check
+def a_turn_is_learned_from_an_answer_that_is_not_neat():
+    fact = {"source": 0, "relation": "LIKES", "target": 1, "fact": "Ada likes tea."}
+    answer = json.dumps({"facts": [fact]}, indent=1)
+    vague = {"source": 0, "relation": "IS_HAPPY", "target": None, "fact": "Ada is happy."}
+    answers = {
+        "sentences around it": f"Here is the JSON:\n```json\n{answer}\n```\nDo you need anything else?",
+        "reasoning": f"<think>\nIs it {{tea}}?\n</think>\n\n{answer}",
+        "the end of reasoning": f"Is it {{tea}}?\n</think>\n\n{answer}",
+        "numbers as texts": json.dumps({"facts": [{**fact, "source": "0", "target": "1"}]}),
+        "a bare list": json.dumps([fact]),
+        "one fact too many": json.dumps({"facts": [vague, fact]}),
+    }
+    with node_with_models("--story", STORY) as (node, models, call):
+        for manner, answer in answers.items():
+            models.script({"schema": "Facts", "answer": answer})
+            call("AddEpisode", group_id=manner, session_id="chat", content=b"I like tea.")
+            facts = eventually(lambda: values(call(
+                "ExecuteCypher", query="MATCH ()-[f {group_id: $group_id}]->() WHERE f.fact <> '' RETURN f.fact",
+                params=struct(group_id=manner))))
+            expect((manner, facts), (manner, [["Ada likes tea."]]))
+        models.script({"answer": "Who asks?\n</think>\n\nAda."})
+        expect(call("Generate", user="Who likes tea?").text, "Ada.")
 
 
 @check

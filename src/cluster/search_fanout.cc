@@ -123,8 +123,17 @@ Result<std::vector<HydratedResult>> SearchFanout::search_hydrated(Engines engine
   }
   const Statistics statistics = TRY(exchange(shards, request, options));
   std::vector<std::vector<Leg>> legs;
-  for (SearchContext& shard : shards) {
-    legs.push_back(TRY(exec::search::run_legs(shard, request, statistics.get(), leg_limit)));
+  const auto run_legs = [&]() -> Result<> {
+    legs.clear();
+    for (SearchContext& shard : shards) {
+      legs.push_back(TRY(exec::search::run_legs(shard, request, statistics.get(), leg_limit)));
+    }
+    return {};
+  };
+  TRY(run_legs());
+  if (options.question_us && std::ranges::none_of(legs, exec::search::has_fact)) {
+    for (SearchContext& shard : shards) shard.ignore_question_time();
+    TRY(run_legs());
   }
   const Owners owners = TRY(find_owners(engines, shards, legs));
   const std::vector<Leg> merged = merge_legs(std::move(legs), owners, leg_limit);

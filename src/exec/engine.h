@@ -118,8 +118,8 @@ struct SearchOptions {
   graph::AclScope scope = {};  // the only records that the search may find
   // The latest moment that the caller may see, in epoch microseconds.
   std::optional<int64_t> latest_us = {};
-  // A time that the question names, for a request without filters. It chooses the facts, but hides
-  // no turns: what happened then is also told later.
+  // A time that the question names, for a request without filters. It chooses the facts, unless
+  // none is found that was true then, but hides no turns: what happened then is also told later.
   std::optional<int64_t> question_us = {};
   search::SearchInference* inference = nullptr;
   std::stop_token stop = {};

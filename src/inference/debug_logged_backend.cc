@@ -70,12 +70,12 @@ Result<Json> DebugLoggedBackend::structured_json(const ChatRequest& request,
   const auto call = [&] { return inner_->structured_json(request, answer, options); };
   if (!sink_->enabled()) return call();
   const std::string messages = render_messages(request.messages);
-  return logged(*sink_,
-                record_of(fmt::format("llm structured · {}", label_of(request)),
-                          fmt::format("{}--- response schema ---\n{}", messages,
-                                      to_pretty_text(answer.schema)),
-                          preview(messages)),
-                call, to_pretty_text);
+  return logged(
+      *sink_,
+      record_of(fmt::format("llm structured · {}", label_of(request)),
+                fmt::format("{}--- response schema ---\n{}", messages, answer.schema.dump(2)),
+                preview(messages)),
+      call, to_pretty_text);
 }
 
 Result<std::vector<Embedding>> DebugLoggedBackend::embed(const std::vector<std::string>& texts,

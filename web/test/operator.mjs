@@ -51,6 +51,12 @@ await inBrowser(async (page) => {
   await press("Use it");
   await page.getByRole("dialog").waitFor({ state: "hidden" });
   await page.getByText("in effect").waitFor();
+  // Whoever turns to a model on the nodes needs its files there.
+  await press("Choose the embedder");
+  await reach(page.getByRole("radio", { name: "At a provider" }));
+  await keys.press("ArrowRight");
+  equal(await page.getByLabel("Have each node download it").isChecked(), true);
+  await keys.press("Escape");
 
   // A form that was opened before somebody else's change never undoes that.
   await press("Edit");

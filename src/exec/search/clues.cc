@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <chrono>
 #include <utility>
 
 #include <fmt/core.h>
@@ -18,6 +19,9 @@ namespace kelbrant::exec::search {
 namespace {
 
 using Clues = ClueCache::Clues;
+
+// Clues are only an addition, for which nobody waits long.
+constexpr std::chrono::seconds kPatience{10};
 
 // By `RetrievalTuning::ClueStyle`.
 constexpr std::array<std::string_view, 3> kStyles = {
@@ -172,7 +176,8 @@ Clues clues_for(SearchContext& context, std::string_view query, std::string_view
   const auto answer = context.collaborators.inference->generate(
       fmt::format(kInstructions, kStyles[std::to_underlying(tuning.style)]),
       fmt::format("Memory digest:\n{}\n\nTask: {}\n\nGenerate up to {} clues.", digest, query,
-                  most));
+                  most),
+      kPatience);
   if (!answer) return {};
   Clues clues = parse_clues(*answer, trim_white_space(query), most);
   if (cache) cache->put(question, context.now_us(), clues);

@@ -12,6 +12,7 @@
 #include <string>
 #include <string_view>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 #include "base/clock.h"
@@ -68,6 +69,10 @@ class SearchContext {
 
   // The vector of a text, which the caller has trimmed. Fails without a model that embeds.
   Result<const std::vector<float>*> embed(std::string_view text);
+
+  // Looks at facts from the time that the request asks for, and not from one that its question
+  // names. False if this is so already.
+  bool ignore_question_time() { return std::exchange(view.read_mode, turns_) != turns_; }
 
   // Counts what the search keeps until it ends, in place of `view.memory`.
   QueryMemory& memory() { return shared_->memory; }

@@ -2,7 +2,9 @@
 
 #pragma once
 
+#include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <utility>
@@ -45,7 +47,12 @@ class SearchInference {
   virtual InferResult<std::vector<float>> rerank(std::string_view query,
                                                  const std::vector<std::string>& documents) = 0;
   virtual InferResult<std::vector<float>> embed(std::string_view text) = 0;
-  virtual InferResult<std::string> generate(std::string_view system, std::string_view user) = 0;
+
+  // Whoever can do without the answer has some `patience`. He waits no longer, and not at all while
+  // the model is known not to answer.
+  using Patience = std::optional<std::chrono::seconds>;
+  virtual InferResult<std::string> generate(std::string_view system, std::string_view user,
+                                            Patience patience = {}) = 0;
 };
 
 }  // namespace kelbrant::exec::search

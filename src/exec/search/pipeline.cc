@@ -149,6 +149,7 @@ Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchReques
 
 Result<SearchOutcome> run_search(SearchContext& context, const pb::SearchRequest& request) {
   std::vector<Leg> legs = TRY(run_legs(context, request));
+  if (!has_fact(legs) && context.ignore_question_time()) legs = TRY(run_legs(context, request));
   const pb::SearchRecipe& recipe = *request.recipe;
 
   const RoutePlan plan = plan_route(request);
@@ -181,6 +182,12 @@ Result<SearchOutcome> run_search(SearchContext& context, const pb::SearchRequest
     outcome.results.back().context = std::move(around);
   }
   return outcome;
+}
+
+bool has_fact(std::span<const Leg> legs) {
+  return std::ranges::any_of(legs, [](const Leg& leg) {
+    return std::ranges::count(leg.candidates, ResultKind::kEdge, &Candidate::kind) > 0;
+  });
 }
 
 pb::ScoredResult to_wire(RankedResult result) {

@@ -8,6 +8,7 @@
 
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <string_view>
 #include <utility>
 #include <vector>
@@ -38,6 +39,8 @@ graph::ReadMode request_read_mode(const pb::SearchRequest& request,
 // Also sets the context's traversal profile and `explain`. `global` may be null.
 Result<std::vector<Leg>> run_legs(SearchContext& context, const pb::SearchRequest& request,
                                   const GlobalBm25* global = nullptr, uint64_t limit = kLegLimit);
+
+bool has_fact(std::span<const Leg> legs);
 
 pb::ScoredResult to_wire(RankedResult result);
 

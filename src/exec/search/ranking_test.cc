@@ -71,7 +71,7 @@ class ScriptedModel final : public StubModel {
     asked = fmt::format("{}", fmt::join(documents, "|"));
     return scores;
   }
-  InferResult<std::string> generate(std::string_view, std::string_view user) override {
+  InferResult<std::string> generate(std::string_view, std::string_view user, Patience) override {
     ++calls;
     asked = user;
     if (answer.empty()) {

@@ -223,6 +223,37 @@ TEST_F(SearchTest, EpisodesAreFoundFromWhenTheyHappened) {
   EXPECT_THAT(numbers(must(shard_.engine()->search(met, options)).results), ElementsAre(1));
 }
 
+TEST_F(SearchTest, ATimeAtWhichNothingWasTrueCostsNoSecondQuestion) {
+  class : public StubModel {
+   public:
+    bool can_embed() const override { return true; }
+    bool can_rerank() const override { return true; }
+    InferResult<std::vector<float>> embed(std::string_view) override {
+      ++calls;
+      return std::vector<float>{1, 0};
+    }
+    InferResult<std::vector<float>> rerank(std::string_view,
+                                           const std::vector<std::string>& documents) override {
+      ++calls;
+      return std::vector<float>(documents.size());
+    }
+    int calls = 0;
+  } model;
+  shard_.put(entity(1, "Ada"));
+  shard_.put(entity(2, "Lisbon"));
+  pb::EdgeRecord lives = fact(10, 1, 2, "Ada lives in Lisbon");
+  lives.t_valid_us = 200;
+  shard_.put(lives);
+  shard_.put_vector(10, {1, 0}, 1);
+  pb::SearchRequest where = request("Ada", {cosine({}, 1)});
+  where.recipe->reranker = pb::Reranker{.kind = RerankerKind::kCrossEncoder};
+  SearchOptions options = scope("g1");
+  options.inference = &model;
+  options.question_us = 199;
+  EXPECT_THAT(numbers(must(shard_.engine()->search(where, options)).results), ElementsAre(10));
+  EXPECT_EQ(model.calls, 2);
+}
+
 TEST_F(SearchTest, WalksPreferShortAndStrongPaths) {
   for (uint64_t i = 1; i <= 4; ++i) shard_.put(entity(i, fmt::format("node {}", i)));
   shard_.put(fact(1000, 1, 2));

@@ -21,7 +21,9 @@ class StubModel : public SearchInference {
     return {};
   }
   InferResult<std::vector<float>> embed(std::string_view) override { return {}; }
-  InferResult<std::string> generate(std::string_view, std::string_view) override { return {}; }
+  InferResult<std::string> generate(std::string_view, std::string_view, Patience) override {
+    return {};
+  }
 };
 
 }  // namespace kelbrant::exec::search

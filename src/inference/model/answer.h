@@ -14,6 +14,10 @@
 //
 // Fields are texts, numbers, booleans, such types, and vectors or optionals of them. A type with a
 // `kDescription`, and a field with a third argument, tell the model what they are for.
+//
+// Models that no server holds to a schema keep to it only roughly, and so does what reads them: of
+// what surrounds the JSON nothing counts, "3" is 3, a list needs no object around it, and what fits
+// into no list is left out of it. The same types describe what is stored, which has to fit exactly.
 
 #pragma once
 
@@ -23,11 +27,13 @@
 #include <string>
 #include <string_view>
 #include <tuple>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
 #include <fmt/core.h>
 
+#include "base/log.h"
 #include "inference/model/backend.h"
 #include "inference/model/json.h"
 
@@ -66,15 +72,33 @@ template <typename T>
 struct AnswerPart;
 
 template <typename T>
-Json schema_of() {
+OrderedJson schema_of() {
   return AnswerPart<T>::schema();
 }
 
 // The error names the place: "people[1].age: expected an integer".
 using Decoded = kelbrant::Result<void, std::string>;
 
+struct Place {
+  std::string name;
+  bool is_of_model = false;  // and so read for what it means
+
+  Place item(size_t number) const { return {fmt::format("{}[{}]", name, number), is_of_model}; }
+  Place member(std::string_view its_name) const {
+    return {name.empty() ? std::string(its_name) : fmt::format("{}.{}", name, its_name),
+            is_of_model};
+  }
+};
+
+// Of a number or a truth value that a model has written as a text, and of 3.0 for 3, what it means.
+// Anything else as it is.
+Json meant(const Json& value);
+
 template <typename T>
-Decoded decode(const Json& value, T& out, const std::string& place) {
+Decoded decode(const Json& value, T& out, const Place& place) {
+  if constexpr (std::is_arithmetic_v<T>) {
+    if (place.is_of_model) return AnswerPart<T>::decode(meant(value), out, place);
+  }
   return AnswerPart<T>::decode(value, out, place);
 }
 
@@ -83,15 +107,19 @@ Json encode(const T& value) {
   return AnswerPart<T>::encode(value);
 }
 
-inline Decoded expected(const std::string& place, std::string_view what) {
-  return fail(fmt::format("{}: expected {}", place.empty() ? "the answer" : place, what));
+inline Decoded expected(const Place& place, std::string_view what) {
+  return fail(fmt::format("{}: expected {}", place.name.empty() ? "the answer" : place.name, what));
 }
 
 template <>
 struct AnswerPart<std::string> {
-  static Json schema() { return {{"type", "string"}}; }
+  static OrderedJson schema() { return {{"type", "string"}}; }
   static Json encode(const std::string& text) { return text; }
-  static Decoded decode(const Json& value, std::string& out, const std::string& place) {
+  static Decoded decode(const Json& value, std::string& out, const Place& place) {
+    if (place.is_of_model && value.is_number()) {
+      out = to_text(value);
+      return {};
+    }
     if (!value.is_string()) return expected(place, "a string");
     out = value.get<std::string>();
     return {};
@@ -100,9 +128,9 @@ struct AnswerPart<std::string> {
 
 template <>
 struct AnswerPart<bool> {
-  static Json schema() { return {{"type", "boolean"}}; }
+  static OrderedJson schema() { return {{"type", "boolean"}}; }
   static Json encode(bool value) { return value; }
-  static Decoded decode(const Json& value, bool& out, const std::string& place) {
+  static Decoded decode(const Json& value, bool& out, const Place& place) {
     if (!value.is_boolean()) return expected(place, "a boolean");
     out = value.get<bool>();
     return {};
@@ -111,9 +139,9 @@ struct AnswerPart<bool> {
 
 template <std::integral T>
 struct AnswerPart<T> {
-  static Json schema() { return {{"type", "integer"}}; }
+  static OrderedJson schema() { return {{"type", "integer"}}; }
   static Json encode(T value) { return value; }
-  static Decoded decode(const Json& value, T& out, const std::string& place) {
+  static Decoded decode(const Json& value, T& out, const Place& place) {
     const bool fits = value.is_number_unsigned()  ? std::in_range<T>(value.get<uint64_t>())
                       : value.is_number_integer() ? std::in_range<T>(value.get<int64_t>())
                                                   : false;
@@ -125,9 +153,9 @@ struct AnswerPart<T> {
 
 template <std::floating_point T>
 struct AnswerPart<T> {
-  static Json schema() { return {{"type", "number"}}; }
+  static OrderedJson schema() { return {{"type", "number"}}; }
   static Json encode(T value) { return value; }
-  static Decoded decode(const Json& value, T& out, const std::string& place) {
+  static Decoded decode(const Json& value, T& out, const Place& place) {
     if (!value.is_number()) return expected(place, "a number");
     out = value.get<T>();
     return {};
@@ -136,34 +164,51 @@ struct AnswerPart<T> {
 
 template <typename T>
 struct AnswerPart<std::optional<T>> {
-  static Json schema() {
-    return {{"anyOf", Json::array({schema_of<T>(), Json{{"type", "null"}}})}};
+  static OrderedJson schema() {
+    return {{"anyOf", OrderedJson::array({schema_of<T>(), OrderedJson{{"type", "null"}}})}};
   }
   static Json encode(const std::optional<T>& value) {
     return value ? detail::encode(*value) : Json();
   }
-  static Decoded decode(const Json& value, std::optional<T>& out, const std::string& place) {
+  static Decoded decode(const Json& value, std::optional<T>& out, const Place& place) {
     out.reset();
-    return value.is_null() ? Decoded() : detail::decode(value, out.emplace(), place);
+    const bool is_none = value.is_null() || (place.is_of_model && value == "null");
+    return is_none ? Decoded() : detail::decode(value, out.emplace(), place);
   }
 };
 
 template <typename T>
+constexpr bool kIsList = false;
+template <typename T>
+constexpr bool kIsList<std::vector<T>> = true;
+
+template <typename T>
 struct AnswerPart<std::vector<T>> {
-  static Json schema() { return {{"type", "array"}, {"items", schema_of<T>()}}; }
+  static OrderedJson schema() { return {{"type", "array"}, {"items", schema_of<T>()}}; }
   static Json encode(const std::vector<T>& list) {
     Json items = Json::array();
     for (const T& item : list) items.push_back(detail::encode(item));
     return items;
   }
-  static Decoded decode(const Json& value, std::vector<T>& out, const std::string& place) {
+  static Decoded decode(const Json& value, std::vector<T>& out, const Place& place) {
     if (!value.is_array()) return expected(place, "an array");
     out.clear();
     out.reserve(value.size());
-    for (const Json& item : value) {
+    std::string misfit;
+    for (size_t i = 0; i < value.size(); ++i) {
       T element{};
-      TRY(detail::decode(item, element, fmt::format("{}[{}]", place, out.size())));
-      out.push_back(std::move(element));
+      Decoded decoded = detail::decode(value[i], element, place.item(i));
+      if (decoded) {
+        out.push_back(std::move(element));
+      } else if (!place.is_of_model) {
+        return decoded;
+      } else if (misfit.empty()) {
+        misfit = std::move(decoded).error();
+      }
+    }
+    // Otherwise nobody would learn why a model is never understood.
+    if (out.empty() && !misfit.empty()) {
+      log_line("llm: nothing in a list of {} fits: {}", value.size(), misfit);
     }
     return {};
   }
@@ -171,14 +216,14 @@ struct AnswerPart<std::vector<T>> {
 
 template <Answer T>
 struct AnswerPart<T> {
-  static Json schema() {
-    Json properties = Json::object();
-    Json required = Json::array();
+  static OrderedJson schema() {
+    OrderedJson properties = OrderedJson::object();
+    OrderedJson required = OrderedJson::array();
     std::apply([&](const auto&... field) { (add(properties, required, field), ...); }, T::fields());
-    Json schema = {{"type", "object"},
-                   {"properties", std::move(properties)},
-                   {"required", std::move(required)},
-                   {"additionalProperties", false}};
+    OrderedJson schema = {{"type", "object"},
+                          {"properties", std::move(properties)},
+                          {"required", std::move(required)},
+                          {"additionalProperties", false}};
     if constexpr (requires { T::kDescription; }) schema["description"] = T::kDescription;
     return schema;
   }
@@ -193,36 +238,45 @@ struct AnswerPart<T> {
     return object;
   }
 
-  static Decoded decode(const Json& value, T& out, const std::string& place) {
+  static Decoded decode(const Json& value, T& out, const Place& place) {
+    constexpr auto kFields = T::fields();
+    if constexpr (std::tuple_size_v<decltype(kFields)> == 1) {
+      const auto& only = std::get<0>(kFields);
+      if (place.is_of_model && value.is_array()) {
+        return detail::decode(value, out.*only.member, place.member(only.name));
+      }
+    }
     if (!value.is_object()) return expected(place, "an object");
     Decoded decoded;
     std::apply(
         [&](const auto&... field) {
+          const bool is_such = (find_member(value, field.name) || ...);
           // Up to the first field that does not fit.
-          std::ignore = ((decoded = decode_field(value, out, field, place)).has_value() && ...);
+          std::ignore =
+              ((decoded = decode_field(value, is_such, out, field, place)).has_value() && ...);
         },
-        T::fields());
+        kFields);
     return decoded;
   }
 
  private:
   template <typename M>
-  static void add(Json& properties, Json& required, const AnswerField<T, M>& field) {
-    Json& property = properties[std::string(field.name)] = schema_of<M>();
+  static void add(OrderedJson& properties, OrderedJson& required, const AnswerField<T, M>& field) {
+    OrderedJson& property = properties[std::string(field.name)] = schema_of<M>();
     if (!field.description.empty()) property["description"] = field.description;
     required.push_back(field.name);  // providers refuse optional members
   }
 
-  // Reads a missing member as null: models that are not held to the schema leave nulls out.
+  // Reads a missing member as null: models that are not held to the schema leave nulls out, and
+  // empty lists. But what has no member at all that was asked for (`is_such`) is no empty list.
   template <typename M>
-  static Decoded decode_field(const Json& value, T& out, const AnswerField<T, M>& field,
-                              const std::string& place) {
+  static Decoded decode_field(const Json& value, bool is_such, T& out,
+                              const AnswerField<T, M>& field, const Place& place) {
     static const Json kNull;
     const Json* member = find_member(value, field.name);
     if (!member && field.has_default) return {};
-    const std::string at =
-        place.empty() ? std::string(field.name) : fmt::format("{}.{}", place, field.name);
-    return detail::decode(member ? *member : kNull, out.*field.member, at);
+    if (kIsList<M> && place.is_of_model && is_such && (!member || member->is_null())) return {};
+    return detail::decode(member ? *member : kNull, out.*field.member, place.member(field.name));
   }
 };
 
@@ -239,19 +293,33 @@ Json to_json_value(const T& value) {
   return detail::encode(value);
 }
 
-// The error names the place that does not fit.
+// What this system has stored. The error names the place that does not fit.
 template <Answer T>
 kelbrant::Result<T, std::string> from_json_value(const Json& value) {
   T decoded{};
-  TRY(detail::decode(value, decoded, ""));
+  TRY(detail::decode(value, decoded, {}));
   return decoded;
 }
+
+// The same of what a model has answered.
+template <Answer T>
+kelbrant::Result<T, std::string> from_model(const Json& value) {
+  T decoded{};
+  TRY(detail::decode(value, decoded, {.is_of_model = true}));
+  return decoded;
+}
+
+// The JSON of an answer: the longest object or list in it, if there is anything else.
+kelbrant::Result<Json, std::string> json_in_answer(std::string_view text);
+
+// An answer without what some models first write down for themselves.
+std::string_view without_reasoning(std::string_view text);
 
 template <Answer T>
 Result<T> structured(InferenceBackend& backend, const ChatRequest& request,
                      const CallOptions& options) {
   const Json value = TRY(backend.structured_json(request, answer_schema<T>(), options));
-  auto answer = from_json_value<T>(value);
+  auto answer = from_model<T>(value);
   if (!answer) return fail(InferError::format(std::move(answer).error()));
   return std::move(*answer);
 }

@@ -49,6 +49,10 @@ class InferError {
 
   const std::string& reason() const { return reason_; }
 
+  // The part of the reason that anybody may know; may be empty. The rest may repeat what was asked.
+  const std::string& status() const { return status_; }
+  void set_status(std::string status) { status_ = std::move(status); }
+
   // The reason, after the text of its kind.
   std::string message() const;
 
@@ -64,6 +68,7 @@ class InferError {
   bool retryable_;
   Fault fault_;
   std::string reason_;
+  std::string status_;
 };
 
 template <typename T = void>

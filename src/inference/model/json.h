@@ -3,6 +3,7 @@
 
 #pragma once
 
+#include <concepts>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -21,9 +22,13 @@ kelbrant::Result<Json, std::string> parse_json(std::string_view text);
 // Compact, or indented by two blanks. What is not UTF-8 appears as U+FFFD.
 std::string to_text(const Json& value);
 std::string to_pretty_text(const Json& value);
+std::string to_text(const std::same_as<OrderedJson> auto& value) {
+  return value.dump(-1, ' ', false, OrderedJson::error_handler_t::replace);
+}
 
 // Null unless it is an object with that member.
 const Json* find_member(const Json& value, std::string_view name);
+const Json* find_member(const OrderedJson&, std::string_view) = delete;  // would be of a copy
 
 // The value at the end of a path of names, if all of it is there and of the wanted type.
 std::optional<std::string> text_at(const Json& value, std::initializer_list<std::string_view> path);
@@ -35,7 +40,7 @@ uint64_t count_at(const Json& value, std::initializer_list<std::string_view> pat
 // What a structured answer must look like. Providers see the name.
 struct AnswerSchema {
   std::string name;
-  Json schema;
+  OrderedJson schema;
 };
 
 }  // namespace kelbrant::inference

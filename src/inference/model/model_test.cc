@@ -36,8 +36,82 @@ TEST(Probe, CountsTheFirstList) {
   EXPECT_EQ(count_probe_items(Json::parse("[1,2]")), 2);
   EXPECT_EQ(count_probe_items(Json::parse(R"({"b":[1],"a":"x","c":[1,2]})")), 1);
   EXPECT_EQ(count_probe_items(Json::parse("3")), 0);
-  EXPECT_EQ(probe_schema().schema["required"], Json::array({"entities"}));
+  EXPECT_EQ(probe_schema().schema.at("required"), OrderedJson::array({"entities"}));
   EXPECT_TRUE(looks_like_embedding_model("Text-EMBEDding-3"));
+}
+
+struct Fact {
+  int64_t source = 0;
+  int64_t target = 0;
+  std::string said;
+  std::optional<std::string> until;
+  std::vector<uint64_t> turns;
+  static constexpr std::string_view kName = "Fact";
+  static constexpr auto fields() {
+    return std::tuple(field("source", &Fact::source), field("target", &Fact::target),
+                      field("said", &Fact::said), field("until", &Fact::until),
+                      field("turns", &Fact::turns));
+  }
+};
+
+struct Facts {
+  std::vector<Fact> facts;
+  static constexpr std::string_view kName = "Facts";
+  static constexpr auto fields() { return std::tuple(field("facts", &Facts::facts)); }
+};
+
+TEST(Answer, IsReadForWhatItMeans) {
+  const std::string fact = R"({"source":0,"target":1,"said":"1984","until":null,"turns":[]})";
+  const std::string plain = R"({"facts":[)" + fact + "]}";
+  const auto beside = [&](std::string_view other) {
+    return fmt::format(R"({{"facts":[{},{}]}})", fact, other);
+  };
+  const std::string answers[] = {
+      plain,
+      "```json\n" + plain + "\n```",
+      "Here is [as you asked] the JSON object:\n\n```json\n" + plain + "\n```",
+      plain + "\n\nEntity [0] is Ada. Let me know if you need anything else!",
+      "<think>{\"facts\": [" + fact + "," + fact + "]}? No.</think>\n" + plain,
+      "<think>\n</think>\n\n<think>Hm.</think>" + plain,
+      "Okay, the user wants JSON: {\"facts\": [1,2,3]}\n</think>\n\n" + plain,
+      "[" + fact + "]",
+      R"({"facts":[{"source":"0","target":1.0,"said":1984,"until":"null","turns":null}]})",
+      R"({"facts":[{"source":0,"target":1,"said":"1984"}]})",
+      beside(R"({"source":0,"target":null,"said":"Ada is happy."})"),
+      beside(R"({"source":"Ada","target":1,"said":""})"),
+      beside(R"("Ada is happy.")"),
+      R"({"facts":[{"source":0,"target":1,"said":"1984","turns":["first",-1]}]})"};
+  for (const std::string& answer : answers) {
+    const auto json = json_in_answer(answer);
+    ASSERT_TRUE(json) << answer << ": " << json.error();
+    const auto facts = from_model<Facts>(*json);
+    ASSERT_TRUE(facts) << answer << ": " << facts.error();
+    EXPECT_EQ(to_json_value(*facts), Json::parse(plain)) << answer;
+  }
+  for (const std::string_view no_answer :
+       {"", "I cannot.", "{}", R"({"error":"busy"})", R"({"facts":"none"})", R"({"facts":[{"so)"}) {
+    const auto json = json_in_answer(no_answer);
+    EXPECT_FALSE(json && from_model<Facts>(*json)) << no_answer;
+  }
+  // What was stored has one form.
+  EXPECT_TRUE(from_json_value<Facts>(Json::parse(plain)));
+  EXPECT_EQ(from_json_value<Facts>(Json::parse(beside(R"({"source":"0"})"))).error(),
+            "facts[1].source: expected an integer in range");
+}
+
+TEST(Answer, LeavesOutWhatTheModelWritesForItself) {
+  const std::string about = "Between <think> and </think>\nit thinks.";
+  const struct {
+    std::string text;
+    std::string_view answer;
+  } cases[] = {{"Ada.", "Ada."},
+               {"<think>\nWho?\n</think>\n\nAda.", "Ada."},
+               {"Who?\n</think>\n\nAda.", "Ada."},
+               {"<think>Who?</think>" + about, about},
+               {about, about},
+               {"</think> ends what it thinks.", "</think> ends what it thinks."},
+               {"<think>Who? Per", ""}};
+  for (const auto& [text, answer] : cases) EXPECT_EQ(without_reasoning(text), answer) << text;
 }
 
 LlmCall call(std::string model, uint64_t input, uint64_t output) {

@@ -20,10 +20,10 @@ class Anthropic : public Provider {
   explicit Anthropic(InferenceProfile profile) : profile_(std::move(profile)) {}
 
   Attempt<Completion> complete(const Question& question, std::stop_token stop) const override {
-    Json body = chat_body(profile_);
+    OrderedJson body = chat_body(profile_);
     body["model"] = profile_.model;
     body["max_tokens"] = profile_.params.max_tokens.value_or(kDefaultMaxTokens);
-    Json messages = Json::array();
+    OrderedJson messages = OrderedJson::array();
     for (const auto& [role, content] : question.messages) {
       if (role == ChatMessage::Role::kSystem) continue;
       messages.push_back({{"role", name_of(role)}, {"content", content}});

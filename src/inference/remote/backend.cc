@@ -8,7 +8,7 @@
 
 #include "base/env.h"
 #include "base/text/text.h"
-#include "inference/model/json.h"
+#include "inference/model/answer.h"
 #include "inference/model/usage.h"
 #include "inference/remote/live_settings.h"
 #include "inference/remote/provider.h"
@@ -17,22 +17,6 @@ namespace kelbrant::inference {
 namespace {
 
 constexpr size_t kMaxTextsPerRequest = 128;
-
-// Removes what some models put around the JSON: their reasoning, or a Markdown code block.
-std::string_view unwrapped(std::string_view text) {
-  text = trim_white_space(text);
-  if (text.starts_with("<think>")) {
-    const size_t end = text.find("</think>");
-    if (end != std::string_view::npos) text = trim_white_space(text.substr(end + 8));
-  }
-  if (text.starts_with("```") && text.ends_with("```") && text.size() >= 6) {
-    const size_t first_line = text.find('\n');
-    if (first_line != std::string_view::npos && first_line < text.size() - 3) {
-      text = trim_white_space(text.substr(first_line + 1, text.size() - 3 - first_line - 1));
-    }
-  }
-  return text;
-}
 
 // A model that answers is not away, however little use its answer is.
 InferError unusable(InferError why) {
@@ -136,9 +120,10 @@ class RemoteBackend : public InferenceBackend {
     return accounted<std::vector<float>>(
         call(LlmCallKind::kRerank), options, [&](LlmCall& call) -> Result<std::vector<float>> {
           if (provider_->has_reranker()) {
-            Measured<float> scores = TRY(with_retries<Measured<float>>(restraint_, options, [&] {
-              return provider_->rerank(query, documents, options.stop);
-            }));
+            Measured<float> scores =
+                TRY(with_retries<Measured<float>>(restraint_, Governor::Use::kSearch, options, [&] {
+                  return provider_->rerank(query, documents, options.stop);
+                }));
             charge(call, scores.input_tokens, 0);
             return std::move(scores.values);
           }
@@ -177,8 +162,9 @@ class RemoteBackend : public InferenceBackend {
 
   Result<Completion> ask(const Question& question, const CallOptions& options,
                          LlmCall& call) const {
-    Completion answer = TRY(with_retries<Completion>(
-        restraint_, options, [&] { return provider_->complete(question, options.stop); }));
+    Completion answer =
+        TRY(with_retries<Completion>(restraint_, Governor::Use::kChat, options,
+                                     [&] { return provider_->complete(question, options.stop); }));
     charge(call, answer.input_tokens.value_or(0), answer.output_tokens.value_or(0));
     if (answer.cost_usd) call.reply_cost_usd = call.reply_cost_usd.value_or(0) + *answer.cost_usd;
     if (!answer.refusal.empty()) return fail(InferError::backend(std::move(answer.refusal)));
@@ -187,11 +173,12 @@ class RemoteBackend : public InferenceBackend {
 
   Result<ChatReply> read(const std::vector<ChatMessage>& messages, const CallOptions& options,
                          LlmCall& call) const {
-    Completion answer = TRY(ask({.messages = messages}, options, call));
-    if (answer.cut_off && answer.text.empty()) {
+    const Completion answer = TRY(ask({.messages = messages}, options, call));
+    const std::string_view text = without_reasoning(answer.text);
+    if (text.empty() && (answer.cut_off || !answer.text.empty())) {
       return fail(unusable(InferError::backend("the answer was cut off before it began")));
     }
-    return ChatReply{std::move(answer.text), answer.input_tokens, answer.output_tokens};
+    return ChatReply{std::string(text), answer.input_tokens, answer.output_tokens};
   }
 
   Result<Json> read_json(const Question& question, const CallOptions& options,
@@ -200,7 +187,7 @@ class RemoteBackend : public InferenceBackend {
     if (reply.cut_off) return fail(unusable(InferError::format("the answer was cut off")));
     // Nothing at all is what a model in trouble says.
     if (trim_white_space(reply.text).empty()) return fail(InferError::format("an empty answer"));
-    auto value = parse_json(unwrapped(reply.text));
+    auto value = json_in_answer(reply.text);
     if (!value) return fail(unusable(InferError::format(std::move(value).error())));
     return std::move(*value);
   }
@@ -213,8 +200,10 @@ class RemoteBackend : public InferenceBackend {
       const auto begin = texts.begin() + static_cast<ptrdiff_t>(vectors.size());
       const size_t count = std::min(texts.size() - vectors.size(), kMaxTextsPerRequest);
       const std::vector<std::string> some(begin, begin + static_cast<ptrdiff_t>(count));
-      Measured<Embedding> measured = TRY(with_retries<Measured<Embedding>>(
-          restraint_, options, [&] { return provider_->embed(some, options.stop); }));
+      Measured<Embedding> measured =
+          TRY(with_retries<Measured<Embedding>>(restraint_, Governor::Use::kSearch, options, [&] {
+            return provider_->embed(some, options.stop);
+          }));
       charge(call, measured.input_tokens, 0);
       if (!vectors.empty() && measured.values[0].size() != vectors[0].size()) {
         return fail(InferError::backend("embeddings: vectors of different lengths"));
@@ -275,7 +264,9 @@ std::string_view default_base_url(BackendKind kind) {
   }
 }
 
-bool names_api_key(std::string_view variable) { return variable.ends_with("_API_KEY"); }
+bool names_api_key(std::string_view variable) {
+  return variable.ends_with("_API_KEY") || variable.ends_with("_APIKEY");
+}
 
 std::string api_key_in(const std::string& variable) {
   return names_api_key(variable) ? env_text(variable.c_str()).value_or("") : "";

@@ -19,9 +19,9 @@ Result<std::shared_ptr<InferenceBackend>> build_remote_backend(
 // The base URL of profiles that name none; empty for kinds that have no default server.
 std::string_view default_base_url(BackendKind kind);
 
-// Reads an API key from an environment variable, whose name must end in "_API_KEY": otherwise
-// anybody who may configure models could have any secret of the node sent to their own server.
-// Empty if there is none.
+// Reads an API key from an environment variable, whose name must end in "_API_KEY" or "_APIKEY":
+// otherwise anybody who may configure models could have any secret of the node sent to their own
+// server. Empty if there is none.
 bool names_api_key(std::string_view variable);
 std::string api_key_in(const std::string& variable);
 

@@ -77,6 +77,11 @@ TEST(RemoteBackend, AnswersInATypeInEveryDialect) {
     EXPECT_EQ(ada.age, 36);
     EXPECT_THAT(ada.friends, ElementsAre("Charles"));
     EXPECT_EQ(must(structured<Person>(*backend, question("Who?"), {})).age, std::nullopt);
+    // Models write the members in the order of the schema.
+    auto asked = server->requests().back()["text"].get<std::string>();
+    std::erase(asked, '\\');
+    EXPECT_THAT(asked, HasSubstr(R"("properties":{"name":)"));
+    EXPECT_THAT(asked, HasSubstr(R"("required":["name","age","friends"])"));
   }
 }
 
@@ -97,14 +102,15 @@ TEST(RemoteBackend, AsksForJsonInTheModeOfTheModel) {
   EXPECT_EQ(asked_with(), "json_schema");
 }
 
-TEST(RemoteBackend, TakesJsonOutOfItsWrapping) {
+TEST(RemoteBackend, LeavesOutWhatSurroundsAnAnswer) {
   const ModelServer server;
   const auto backend = build(server.profile(BackendKind::kOpenAiCompat));
-  const std::string json = R"({"name":"Ada","age":null,"friends":[]})";
-  for (const std::string& answer : {"<think>{hm}</think>\n" + json, "```json\n" + json + "\n```"}) {
-    server.set_script({{{"answer", answer}}});
-    EXPECT_EQ(must(structured<Person>(*backend, question("Who?"), {})).name, "Ada");
-  }
+  server.set_script(
+      {{{"answer", "<think>{hm}</think>\nShe is: {\"name\": \"Ada\", \"friends\": []}"}}});
+  EXPECT_EQ(must(structured<Person>(*backend, question("Who?"), {})).name, "Ada");
+  EXPECT_THAT(must(backend->chat(question("Who?"), {})).text, testing::StartsWith("She is: "));
+  server.set_script({{{"answer", "<think>Who is"}, {"cut_off", true}}});
+  EXPECT_THAT(error_text(backend->chat(question("Who?"), {})), HasSubstr("before it began"));
 }
 
 TEST(RemoteBackend, FailsOnWhatIsNoAnswer) {
@@ -117,7 +123,7 @@ TEST(RemoteBackend, FailsOnWhatIsNoAnswer) {
       {{{"body", "<html>Welcome</html>"}}, "no valid JSON"},
       {{{"answer", "{\"name\":\"Ad"}, {"cut_off", true}}, "cut off"},
       {{{"answer", "{\"name\":\"Ad"}}, "no valid JSON"},
-      {{{"answer", {{"name", 7}}}}, "name: expected a string"},
+      {{{"answer", {{"name", true}}}}, "name: expected a string"},
       {{{"body", R"({"choices":[{"message":{"content":null}}]})"}}, "without content"},
       {{{"body", R"({"choices":[{"message":{"content":"","refusal":"No."}}]})"}}, "refused: No."},
       {{{"body", R"({"error":{"code":402,"message":"pay"}})"}}, "HTTP 402 Payment Required"},
@@ -376,7 +382,8 @@ TEST(RemoteBackend, HoldsItselfBackAtABusyEndpoint) {
   const auto call_from_forty_threads = [&] {
     std::vector<Thread> callers;
     for (int i = 0; i < 40; ++i) {
-      callers.emplace_back("caller", [&] { EXPECT_OK(backend->chat(question("Who?"), {})); });
+      callers.emplace_back("caller",
+                           [&] { EXPECT_OK(backend->embed({"Who?"}, {.urgent = true})); });
     }
   };
   busy.set_script({{{"delay", 0.05}}});

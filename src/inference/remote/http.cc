@@ -317,7 +317,9 @@ std::optional<Endpoint> endpoint_of(const std::string& url) {
 InferError transport_error(std::string_view context, const TransportError& error) {
   const bool retryable = error.kind == TransportError::Kind::kConnection ||
                          error.kind == TransportError::Kind::kTimeout;
-  return InferError::backend(fmt::format("{}: {}", context, error.text), retryable);
+  InferError failure = InferError::backend(fmt::format("{}: {}", context, error.text), retryable);
+  failure.set_status(error.text);
+  return failure;
 }
 
 std::string redacted(std::string_view text, std::string_view secret) {
@@ -337,15 +339,15 @@ InferError status_error(std::string_view context, int status, std::string_view b
     quoted.resize(first_bytes(quoted, kQuotedBytes).size());
     quoted += "…";
   }
-  std::string reason = fmt::format("{}: HTTP {}: {}", context, status_line(status), quoted);
+  const std::string line = "HTTP " + status_line(status);
+  InferError failure = InferError::backend(fmt::format("{}: {}: {}", context, line, quoted),
+                                           status == 429 || (status >= 500 && status <= 599));
+  failure.set_status(line);
   // Other statuses, even 403 and 500, may be the fault of what was asked.
-  if (status == 401 || status == 402 || status == 404) {
-    return InferError::misconfigured(std::move(reason));
+  for (const int of_provider : {401, 402, 404, 429, 503}) {
+    if (status == of_provider) failure.set_fault(InferError::Fault::kOfProvider);
   }
-  if (status == 429 || status == 503) {
-    return InferError::backend(std::move(reason), true, InferError::Fault::kOfProvider);
-  }
-  return InferError::backend(std::move(reason), status >= 500 && status <= 599);
+  return failure;
 }
 
 }  // namespace kelbrant::inference::http

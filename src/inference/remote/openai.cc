@@ -19,7 +19,7 @@ class OpenAi : public Provider {
   Attempt<Completion> complete(const Question& question, std::stop_token stop) const override {
     constexpr std::string_view kContext = "chat completion";
     const bool openrouter = profile_.kind == BackendKind::kOpenRouter;
-    Json body = chat_body(profile_);
+    OrderedJson body = chat_body(profile_);
     body["model"] = profile_.model;
     body["messages"] = chat_messages(question);
     add_sampling(body, profile_.params);
@@ -63,7 +63,7 @@ class OpenAi : public Provider {
   Attempt<Measured<float>> rerank(std::string_view query, const std::vector<std::string>& documents,
                                   std::stop_token stop) const override {
     constexpr std::string_view kContext = "rerank";
-    const Json body{
+    const OrderedJson body{
         {"model", profile_.rerank_model.empty() ? profile_.model : profile_.rerank_model},
         {"query", query},
         {"documents", documents}};
@@ -99,8 +99,8 @@ std::unique_ptr<Provider> openai_provider(const InferenceProfile& profile) {
   return std::make_unique<OpenAi>(profile);
 }
 
-Json chat_messages(const Question& question) {
-  Json messages = Json::array();
+OrderedJson chat_messages(const Question& question) {
+  OrderedJson messages = OrderedJson::array();
   for (const auto& [role, content] : question.messages) {
     messages.push_back({{"role", name_of(role)}, {"content", content}});
   }
@@ -112,7 +112,7 @@ Json chat_messages(const Question& question) {
     if (!question.messages.empty() && question.messages[0].role == ChatMessage::Role::kSystem) {
       messages[0]["content"] = fmt::format("{}\n\n{}", question.messages[0].content, rule);
     } else {
-      messages.insert(messages.begin(), Json{{"role", "system"}, {"content", rule}});
+      messages.insert(messages.begin(), OrderedJson{{"role", "system"}, {"content", rule}});
     }
   }
   return messages;

@@ -58,7 +58,7 @@ Attempt<std::string> post(const InferenceProfile& profile, Post post, std::strin
   return std::move(response->body);
 }
 
-Attempt<Json> post_json(const InferenceProfile& profile, Post request, const Json& body,
+Attempt<Json> post_json(const InferenceProfile& profile, Post request, const OrderedJson& body,
                         std::stop_token stop) {
   const std::string_view context = request.context;
   const std::string secret = request.bearer;
@@ -76,8 +76,9 @@ Attempt<Json> post_json(const InferenceProfile& profile, Post request, const Jso
   return std::move(*value);
 }
 
-Json chat_body(const InferenceProfile& profile) {
-  return profile.extra_body.empty() ? Json::object() : Json::parse(profile.extra_body);
+OrderedJson chat_body(const InferenceProfile& profile) {
+  return profile.extra_body.empty() ? OrderedJson::object()
+                                    : OrderedJson::parse(profile.extra_body);
 }
 
 std::string_view name_of(ChatMessage::Role role) {
@@ -102,7 +103,7 @@ std::string system_text(const std::vector<ChatMessage>& messages) {
   return text;
 }
 
-void add_sampling(Json& body, const pb::ChatParams& params) {
+void add_sampling(OrderedJson& body, const pb::ChatParams& params) {
   // As decimal text would have it: 0.2 and not 0.20000000298.
   const auto shortest = [](float value) { return std::stod(fmt::format("{}", value)); };
   if (params.temperature) body["temperature"] = shortest(*params.temperature);

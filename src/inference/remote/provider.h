@@ -79,7 +79,7 @@ Attempt<std::string> post(const InferenceProfile& profile, Post post, std::strin
                           std::stop_token stop);
 
 // The same with JSON both ways. An error that comes with a status of success is a failure too.
-Attempt<Json> post_json(const InferenceProfile& profile, Post post, const Json& body,
+Attempt<Json> post_json(const InferenceProfile& profile, Post post, const OrderedJson& body,
                         std::stop_token stop);
 
 FailedAttempt status_failure(std::string_view context, int status, std::string_view body,
@@ -87,7 +87,7 @@ FailedAttempt status_failure(std::string_view context, int status, std::string_v
 FailedAttempt malformed(std::string_view context, std::string_view what);
 
 // The profile's extra members, to which the request then adds its own.
-Json chat_body(const InferenceProfile& profile);
+OrderedJson chat_body(const InferenceProfile& profile);
 
 std::string_view name_of(ChatMessage::Role role);  // "assistant"
 
@@ -95,8 +95,8 @@ std::string_view name_of(ChatMessage::Role role);  // "assistant"
 std::string system_text(const std::vector<ChatMessage>& messages);
 
 // The messages and answers of OpenAI's chat completions, which watsonx shares.
-Json chat_messages(const Question& question);
-void add_sampling(Json& body, const pb::ChatParams& params);
+OrderedJson chat_messages(const Question& question);
+void add_sampling(OrderedJson& body, const pb::ChatParams& params);
 Attempt<Completion> read_chat_completion(std::string_view context, const Json& answer,
                                          std::string_view secret);
 

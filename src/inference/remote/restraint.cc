@@ -55,42 +55,58 @@ Governor& Governor::of(const std::string& endpoint) {
   });
 }
 
-std::optional<Governor::Slot> Governor::enter(const CallOptions& options) {
-  Waiter waiter;
+std::optional<Governor::Slot> Governor::enter(Use use, std::stop_token stop) {
+  const auto waiter = std::make_shared<Waiter>();
   // Made before the lock is taken: if the stop was requested already, its callback would deadlock.
-  const std::stop_callback wake(options.stop, [&] {
+  const std::stop_callback wake(stop, [&] {
     const MutexLock lock(mutex_);
-    waiter.admitted.notify_one();
+    waiter->admitted.notify_one();
   });
   const MutexLock lock(mutex_);
-  std::list<Waiter*>& queue = options.urgent ? urgent_ : background_;
-  const auto place = queue.insert(queue.end(), &waiter);
+  queues_[std::to_underlying(use)].waiting.push(ComputingTurn::caller(), waiter);
+  ++waiting_;
   admit_waiters();
-  while (!waiter.slot) {
-    if (options.stop.stop_requested()) {
-      queue.erase(place);
-      return std::nullopt;
-    }
+  while (!waiter->slot && !stop.stop_requested()) {
     ComputingTurn::pass_on();
-    waiter.admitted.wait(mutex_);
+    waiter->admitted.wait(mutex_);
   }
-  return waiter.slot;
+  --waiting_;
+  waiter->has_left = true;
+  return waiter->slot;
 }
 
 void Governor::admit_waiters() {
-  while (in_flight_ < limit_ && !(urgent_.empty() && background_.empty())) {
-    std::list<Waiter*>& queue = urgent_.empty() ? background_ : urgent_;
-    Waiter& next = *queue.front();
-    queue.pop_front();
+  while (Queue* const next = next_queue()) {
+    const std::shared_ptr<Waiter> waiter = next->waiting.pop();
+    if (waiter->has_left) continue;
+    for (Queue& queue : queues_) {
+      if (!queue.waiting.empty()) ++queue.overtaken;
+    }
+    next->overtaken = 0;
+    ++next->in_flight;
     ++in_flight_;
-    next.slot = Slot{epoch_};
-    next.admitted.notify_one();
+    waiter->slot = Slot{static_cast<Use>(next - queues_.data()), epoch_};
+    waiter->admitted.notify_one();
   }
+}
+
+// Null if there is no place for anybody who waits.
+Governor::Queue* Governor::next_queue() {
+  if (in_flight_ >= limit_) return nullptr;
+  Queue* next = nullptr;
+  for (Queue& queue : queues_) {
+    const bool is_for_searches =
+        &queue != queues_.data() && limit_ > 1 && queue.in_flight + 1 >= limit_;
+    if (queue.waiting.empty() || is_for_searches) continue;
+    if (!next || queue.overtaken >= kMostOvertaking) next = &queue;
+  }
+  return next;
 }
 
 void Governor::leave(Slot slot, Outcome outcome) {
   const MutexLock lock(mutex_);
   --in_flight_;
+  --queues_[std::to_underlying(slot.use)].in_flight;
   if (outcome == Outcome::kServed) {
     if (limit_ < ceiling_ && ++served_ >= limit_) {
       ++limit_;
@@ -103,11 +119,6 @@ void Governor::leave(Slot slot, Outcome outcome) {
     ++epoch_;
   }
   admit_waiters();
-}
-
-size_t Governor::waiting() {
-  const MutexLock lock(mutex_);
-  return urgent_.size() + background_.size();
 }
 
 RatePacer& RatePacer::of(const std::string& profile_id) {
@@ -154,10 +165,11 @@ bool sleep_unless_stopped(std::stop_token stop, steady_clock::time_point until) 
   return !stop.stop_requested();
 }
 
-Result<> detail::with_retries(const Restraint& restraint, const CallOptions& options,
-                              FunctionRef<Attempt<>()> attempt) {
+Result<> detail::with_retries(const Restraint& restraint, Governor::Use urgent_use,
+                              const CallOptions& options, FunctionRef<Attempt<>()> attempt) {
+  const Governor::Use use = options.urgent ? urgent_use : Governor::Use::kBackground;
   for (size_t failures = 0;;) {
-    const auto slot = restraint.governor.enter(options);
+    const auto slot = restraint.governor.enter(use, options.stop);
     if (!slot) return fail(stopped());
     // Asked last, so that requests which waited for a slot together do not start together.
     if (const auto later = restraint.pacer.try_start(restraint.limits, steady_clock::now())) {

@@ -3,18 +3,25 @@
 // `Governor` bounds the requests in flight at one endpoint. It halves the bound when the endpoint
 // is overloaded, and raises it again step by step. `RatePacer` holds one profile to the rates that
 // its operator has set. `with_retries` runs a call under both, and retries it while that may help.
+//
+// Searches take a moment, chats take seconds, and nobody waits for background work. So they go
+// first in this order, and where there are several places, neither chats nor background work takes
+// the last one. But all go on: no more than `kMostOvertaking` others go ahead of whoever waits, and
+// those who wait for the same use take turns, one caller after the other.
 
 #pragma once
 
+#include <array>
 #include <chrono>
 #include <cstdint>
-#include <list>
+#include <memory>
 #include <optional>
 #include <stop_token>
 #include <string>
 #include <string_view>
 #include <utility>
 
+#include "base/fair_queue.h"
 #include "base/function_ref.h"
 #include "base/threads/mutex.h"
 #include "inference/model/backend.h"
@@ -32,32 +39,49 @@ class Governor {
   // The governor of "host:port". Its ceiling is KELBRANT_LLM_MAX_INFLIGHT at the first call, or 6.
   static Governor& of(const std::string& endpoint);
 
+  // What a request is for.
+  enum class Use : uint8_t { kSearch, kChat, kBackground };
+  static constexpr uint32_t kMostOvertaking = 8;
+
   // Waits for permission to send one request, which has to be given back by `leave`. Nothing if the
-  // call was stopped. Urgent requests go first, others in the order of their arrival.
+  // call was stopped.
   struct Slot {
+    Use use;
     uint64_t epoch;
   };
-  std::optional<Slot> enter(const CallOptions& options);
+  std::optional<Slot> enter(Use use, std::stop_token stop);
   void leave(Slot slot, Outcome outcome);
 
-  size_t waiting();
+  size_t waiting() {
+    const MutexLock lock(mutex_);
+    return waiting_;
+  }
 
  private:
   struct Waiter {
     CondVar admitted;
     std::optional<Slot> slot;
+    bool has_left = false;
+  };
+
+  // Of one use.
+  struct Queue {
+    FairQueue<std::shared_ptr<Waiter>> waiting;
+    uint32_t in_flight = 0;
+    uint32_t overtaken = 0;  // how often others went first since one of these did
   };
 
   void admit_waiters() REQUIRES(mutex_);
+  Queue* next_queue() REQUIRES(mutex_);
 
   const uint32_t ceiling_;
   Mutex mutex_;
   uint32_t limit_ GUARDED_BY(mutex_);
   uint32_t in_flight_ GUARDED_BY(mutex_) = 0;
-  uint32_t served_ GUARDED_BY(mutex_) = 0;  // since the limit last changed
-  uint64_t epoch_ GUARDED_BY(mutex_) = 0;   // grows whenever the limit is halved
-  std::list<Waiter*> urgent_ GUARDED_BY(mutex_);
-  std::list<Waiter*> background_ GUARDED_BY(mutex_);
+  size_t waiting_ GUARDED_BY(mutex_) = 0;
+  uint32_t served_ GUARDED_BY(mutex_) = 0;          // since the limit last changed
+  uint64_t epoch_ GUARDED_BY(mutex_) = 0;           // grows whenever the limit is halved
+  std::array<Queue, 3> queues_ GUARDED_BY(mutex_);  // by their use
 };
 
 class RatePacer {
@@ -102,15 +126,16 @@ struct Restraint {
 };
 
 namespace detail {
-Result<> with_retries(const Restraint& restraint, const CallOptions& options,
-                      FunctionRef<Attempt<>()> attempt);
+Result<> with_retries(const Restraint& restraint, Governor::Use urgent_use,
+                      const CallOptions& options, FunctionRef<Attempt<>()> attempt);
 }
 
+// `urgent_use` is that of a call for which somebody waits.
 template <typename T>
-Result<T> with_retries(const Restraint& restraint, const CallOptions& options,
-                       FunctionRef<Attempt<T>()> attempt) {
+Result<T> with_retries(const Restraint& restraint, Governor::Use urgent_use,
+                       const CallOptions& options, FunctionRef<Attempt<T>()> attempt) {
   std::optional<T> value;
-  TRY(detail::with_retries(restraint, options, [&]() -> Attempt<> {
+  TRY(detail::with_retries(restraint, urgent_use, options, [&]() -> Attempt<> {
     value = TRY(attempt());
     return {};
   }));

@@ -83,16 +83,16 @@ class Subscription : public Provider {
   explicit Subscription(InferenceProfile profile) : profile_(std::move(profile)) {}
 
   Attempt<Completion> complete(const Question& question, std::stop_token stop) const override {
-    Json body = chat_body(profile_);
+    OrderedJson body = chat_body(profile_);
     body["model"] = profile_.model;
     const std::string system = system_text(question.messages);
     body["instructions"] = system.empty() ? "Answer the user's request." : system;
-    Json input = Json::array();
+    OrderedJson input = OrderedJson::array();
     for (const auto& [role, content] : question.messages) {
       if (role == ChatMessage::Role::kSystem) continue;
       const bool said = role == ChatMessage::Role::kAssistant;
-      const Json part{{"type", said ? "output_text" : "input_text"}, {"text", content}};
-      input.push_back({{"role", name_of(role)}, {"content", Json::array({part})}});
+      const OrderedJson part{{"type", said ? "output_text" : "input_text"}, {"text", content}};
+      input.push_back({{"role", name_of(role)}, {"content", OrderedJson::array({part})}});
     }
     body["input"] = std::move(input);
     body["stream"] = true;

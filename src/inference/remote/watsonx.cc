@@ -134,7 +134,7 @@ class Watsonx : public Provider {
     const Question asked{.messages = question.messages,
                          .answer = question.answer,
                          .mode = StructuredMode::kJsonObject};
-    Json body = chat_body(profile_);
+    OrderedJson body = chat_body(profile_);
     body["model_id"] = profile_.model;
     body["project_id"] = profile_.watsonx_project_id;
     body["messages"] = chat_messages(asked);
@@ -153,7 +153,7 @@ class Watsonx : public Provider {
   }
 
  private:
-  Attempt<Json> ask(const std::string& token, const Json& body, std::stop_token stop) const {
+  Attempt<Json> ask(const std::string& token, const OrderedJson& body, std::stop_token stop) const {
     return post_json(profile_,
                      {.context = kChatContext,
                       .url = profile_.base_url + "/ml/v1/text/chat?version=2024-05-31",

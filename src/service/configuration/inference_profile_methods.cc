@@ -37,7 +37,7 @@ edge::Result<inference::InferenceProfile> read_profile(const pb::InferenceProfil
   TRY(require(extra_body.has_value(), "invalid extra_body_json"));
   const std::string variable = sent.api_key_ref.value_or("");
   TRY(require(variable.empty() || inference::names_api_key(variable),
-              "api_key_ref must name an environment variable that ends in _API_KEY"));
+              "api_key_ref must name an environment variable that ends in _API_KEY or _APIKEY"));
   return inference::InferenceProfile{
       .id = sent.profile_id,
       .kind = kWireKinds[kind],

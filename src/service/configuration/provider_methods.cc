@@ -94,10 +94,11 @@ edge::Result<> check(const pb::Provider& provider, bool sends_key) {
                           "read the key from (e.g. OPENAI_API_KEY), not the key, an account or an "
                           "email — {} is not one",
                           quoted_text(variable))));
-  TRY(require(variable.empty() || inference::names_api_key(variable),
-              fmt::format("api_key_env_ref must name a variable that ends in _API_KEY (e.g. "
-                          "OPENAI_API_KEY), as no other is meant for a provider — {} does not",
-                          quoted_text(variable))));
+  TRY(require(
+      variable.empty() || inference::names_api_key(variable),
+      fmt::format("api_key_env_ref must name a variable that ends in _API_KEY or _APIKEY "
+                  "(e.g. OPENAI_API_KEY), as no other is meant for a provider — {} does not",
+                  quoted_text(variable))));
   TRY(require(provider.watsonx_project_id.empty() || provider.kind == ProviderKind::kWatsonx,
               fmt::format("watsonx_project_id is a watsonx.ai field; a {} provider ignores it — "
                           "leave it empty",

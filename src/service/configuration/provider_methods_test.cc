@@ -63,6 +63,7 @@ TEST(Providers, AreCheckedByTheirKind) {
   EXPECT_EQ(node.read(), pb::LlmConfig());
 
   EXPECT_EQ(upsert(ProviderKind::kAnthropic, variable("_2_API_KEY"), "key"), "accepted");
+  EXPECT_EQ(upsert(ProviderKind::kAnthropic, variable("_APIKEY"), "key"), "accepted");
   EXPECT_EQ(upsert(ProviderKind::kLocalReranker, [](Provider& p) { p.base_url = " "; }),
             "accepted");
 }

@@ -58,16 +58,30 @@ TEST(Generate, AsksTheNodesOwnModel) {
   EXPECT_TRUE(model->embed("a"));
 
   // Searches do not wait each time for an embedder that is down. Those that wait already go on.
-  models.set_script({{{"contains", "slow"}, {"delay", 60}},
-                     {{"status", 503}, {"headers", {{"Retry-After", "60"}}}}});
+  // What the provider says is for the caller alone whose text it may repeat.
+  models.set_script(
+      {{{"contains", "slow"}, {"delay", 60}},
+       {{"status", 503}, {"headers", {{"Retry-After", "60"}}}, {"body", "busy with 'a secret'"}}});
   size_t asked = models.requests().size();
-  Thread search("search", [&] { EXPECT_THAT(error_text(model->embed("slow")), HasSubstr("503")); });
+  const std::string is_down =
+      "inference backend error (retryable): the embedder does not answer: HTTP 503 Service "
+      "Unavailable";
+  Thread search("search", [&] { EXPECT_EQ(error_text(model->embed("slow")), is_down); });
   EXPECT_TRUE(eventually([&] { return models.requests().size() > asked; }));
-  EXPECT_FALSE(model->embed("a"));
+  EXPECT_THAT(error_text(model->embed("a secret")), HasSubstr("busy with 'a secret'"));
   search.join();
   asked = models.requests().size();
-  EXPECT_THAT(error_text(model->embed("b")), HasSubstr("HTTP 503"));
+  EXPECT_EQ(error_text(model->embed("b")), is_down);
   EXPECT_EQ(models.requests().size(), asked);
+
+  // Whoever can do without an answer asks in vain only once.
+  models.set_script({{{"route", "chat"}, {"delay", 60}}});
+  asked = models.requests().size();
+  for (const std::string_view reason : {"it takes too long", "the chat model does not answer"}) {
+    EXPECT_THAT(error_text(model->generate("", "Who?", std::chrono::seconds(1))),
+                HasSubstr(reason));
+  }
+  EXPECT_EQ(models.requests().size(), asked + 1);
 
   models.set_script({{{"status", 400}}});
   EXPECT_EQ(generate().error().code, wire::StatusCode::kInternal);

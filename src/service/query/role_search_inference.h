@@ -11,12 +11,43 @@
 #include <vector>
 
 #include "base/debug_sink.h"
+#include "base/function_ref.h"
 #include "base/threads/mutex.h"
 #include "exec/search/inference.h"
 #include "inference/role_backend.h"
 #include "service/models/model_config.h"
 
 namespace kelbrant::service {
+
+// What searches know of a model that they ask: whether it answers.
+class SearchedModel {
+ public:
+  // The log says that "the {name} fails, and with it {use}".
+  SearchedModel(std::string_view name, std::string_view use) : name_(name), use_(use) {}
+
+  template <typename T>
+  using Ask = FunctionRef<inference::Result<T>(const inference::CallOptions& options)>;
+
+  // A model that cannot be reached is asked again after ten seconds. Until then this fails at once,
+  // also where it is being asked already. What the provider says is told to the caller alone whose
+  // question it was, as it may repeat that.
+  template <typename T>
+  exec::search::InferResult<T> ask(const inference::SharedBackend& backend, Ask<T> ask)
+      EXCLUDES(mutex_);
+
+ private:
+  struct Outage {
+    inference::SharedBackend backend;  // null while the chosen one is not in use
+    exec::search::SearchInferError error;
+    std::chrono::steady_clock::time_point ask_again_at;
+  };
+
+  const std::string_view name_;
+  const std::string_view use_;
+  Mutex mutex_;
+  std::optional<Outage> outage_ GUARDED_BY(mutex_);  // since the model last answered
+  std::stop_source asking_ GUARDED_BY(mutex_);       // ends the calls under way in an outage
+};
 
 class RoleSearchInference : public exec::search::SearchInference {
  public:
@@ -35,27 +66,18 @@ class RoleSearchInference : public exec::search::SearchInference {
 
   exec::search::InferResult<std::vector<float>> rerank(
       std::string_view query, const std::vector<std::string>& documents) override;
-  // An embedder that cannot be reached is asked again after ten seconds. Until then this fails at
-  // once, also where it is being asked already: a search by words should not wait for it each time.
   exec::search::InferResult<std::vector<float>> embed(std::string_view text) override;
 
   // By the first of the summarizer, the dreamer and the extractor that can chat.
-  exec::search::InferResult<std::string> generate(std::string_view system,
-                                                  std::string_view user) override;
+  exec::search::InferResult<std::string> generate(std::string_view system, std::string_view user,
+                                                  Patience patience) override;
 
  private:
-  struct Outage {
-    inference::SharedBackend embedder;  // null while the chosen one is not in use
-    exec::search::SearchInferError error;
-    std::chrono::steady_clock::time_point ask_again_at;
-  };
-
   mutable inference::RoleBackends backends_;
   const std::shared_ptr<DebugSink> debug_log_;
   const std::shared_ptr<const ModelConfig> config_;
-  Mutex mutex_;
-  std::optional<Outage> outage_ GUARDED_BY(mutex_);  // since the embedder last answered
-  std::stop_source asking_ GUARDED_BY(mutex_);       // ends the calls under way in an outage
+  SearchedModel embedder_{"embedder", "each search by meaning"};
+  SearchedModel chat_model_{"chat model", "the clues of searches"};
 };
 
 }  // namespace kelbrant::service

@@ -109,27 +109,12 @@ std::vector<Uuid16> uuids(const Results& results) {
   return uuids;
 }
 
-bool has_fact(const exec::search::SearchOutcome& outcome) {
-  return std::ranges::count(outcome.results, pb::ResultKind::kEdge, &pb::ScoredResult::kind) > 0;
-}
-bool has_fact(const std::vector<cluster::HydratedResult>& results) {
-  return std::ranges::any_of(results, [](const cluster::HydratedResult& hit) {
-    return hit.result.kind == pb::ResultKind::kEdge;
-  });
-}
-
-// A query that names a time in the past finds the facts as of then, unless the request has filters.
-// If that leaves none, the time is ignored.
-template <typename Search>
-auto at_time_of_question(const pb::SearchRequest& request, exec::SearchOptions options,
-                         Search search) {
+// A query that names a time in the past asks for the facts as of then, unless the request has
+// filters.
+std::optional<int64_t> time_of_question(const pb::SearchRequest& request) {
   const int64_t now_us = Clock::system().now_us();
   const auto named_us = request.filters ? std::nullopt : parse_time(request.query, now_us);
-  if (named_us && *named_us < now_us) options.question_us = named_us;
-  auto found = search(options);
-  if (!options.question_us || !found || has_fact(*found)) return found;
-  options.question_us.reset();
-  return search(options);
+  return named_us && *named_us < now_us ? named_us : std::nullopt;
 }
 
 class Searches {
@@ -187,12 +172,12 @@ class Searches {
     const auto& engine = shards.front();
     const exec::SearchOptions options{.scope = scope,
                                       .latest_us = latest_us(call),
+                                      .question_us = time_of_question(request),
                                       .inference = inference_.get(),
                                       .stop = call.stop_token(),
                                       .account = call.account()};
-    auto outcome = at_time_of_question(request, options, [&](const exec::SearchOptions& asked) {
-      return is_global ? fanout_->search(shards, request, asked) : engine->search(request, asked);
-    });
+    auto outcome =
+        is_global ? fanout_->search(shards, request, options) : engine->search(request, options);
     if (!outcome) return fail(outcome.error());
 
     const Results found = elements(outcome->results);
@@ -228,12 +213,11 @@ class Searches {
     const auto [shards, is_global] = TRY(plan(request.group_ids, mounts.shards));
     const exec::SearchOptions options{.scope = mounts.scope,
                                       .latest_us = latest_us(call),
+                                      .question_us = time_of_question(request),
                                       .inference = inference_.get(),
                                       .stop = call.stop_token(),
                                       .account = call.account()};
-    auto found = at_time_of_question(wide, options, [&](const exec::SearchOptions& asked) {
-      return fanout_->search_hydrated(shards, wide, asked, candidates);
-    });
+    auto found = fanout_->search_hydrated(shards, wide, options, candidates);
     if (!found) return fail(found.error());
     std::vector<pb::ScoredResult> results = pack::finalize_mounted_results(
         std::move(*found), mounts.packs, request.recipe && request.recipe->explain, request.limit);

@@ -126,8 +126,7 @@ inference::Result<Json> ScriptedModel::structured_json(const inference::ChatRequ
     return fail(error);
   }
   const bool wants_facts = answer.name == "Facts";
-  const Json* properties = inference::find_member(answer.schema, "properties");
-  if (properties->contains("answers")) {
+  if (answer.schema.at("properties").contains("answers")) {
     Json answers = Json::array();
     for (const Lines& question : questions) {
       Json one = answer_to(*request.role, question, wants_facts);

@@ -49,7 +49,8 @@ std::vector<Json> ModelServer::requests() const {
   const auto listed = must(http::Client(std::nullopt).send({.url = url_ + "/stand-in/requests"}));
   auto requests = parse_json(listed.body).value().get<std::vector<Json>>();
   for (Json& request : requests) {
-    if (auto body = parse_json(request["body"].get<std::string>())) request["body"] = *body;
+    request["text"] = request["body"];
+    if (auto body = parse_json(request["text"].get<std::string>())) request["body"] = *body;
   }
   return requests;
 }

@@ -26,7 +26,8 @@ class ModelServer {
   // The rules are as the program describes them.
   void set_script(const Json& rules) const;
 
-  // What it was asked so far, oldest first, with the body of each as JSON where it is.
+  // What it was asked so far, oldest first, with the body of each as JSON where it is, and as it
+  // came as "text".
   std::vector<Json> requests() const;
 
   // A profile of the dialect, at this server, with the key "key-1".

@@ -83,7 +83,8 @@ export function Embedder(props: {
 function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose: () => void }) {
   const { config, data } = props;
   const current = data.embedder;
-  const [isLocal, setLocal] = useState(current?.kind === EmbedderKind.LOCAL);
+  const wasLocal = current?.kind === EmbedderKind.LOCAL;
+  const [isLocal, setLocal] = useState(wasLocal);
   const choices = data.providers.flatMap((provider) =>
     provider.catalog
       .filter((model) => model.embeddings)
@@ -93,7 +94,7 @@ function EmbedderForm(props: { config: Poll<LlmConfig>; data: LlmConfig; onClose
   const [modelId, setModel] = useState(current?.modelId || choices[0]?.modelId || "");
   const [revision, setRevision] = useState(current?.revision ?? "");
   const [dim, setDim] = useState(current?.dim ? String(current.dim) : "");
-  const [isFetched, setFetched] = useState(current?.autoDownload ?? true);
+  const [isFetched, setFetched] = useState(!wasLocal || current.autoDownload);
   const [isAccepted, setAccepted] = useState(false);
   const [seenVersion] = useState(() => latestVersion(config));
   const storedDim = current ? current.dim : data.lastDim;

@@ -109,7 +109,7 @@ export function ProviderForm(props: {
             label="or a variable that holds it"
             value={provider.apiKeyEnvRef}
             placeholder="OPENAI_API_KEY"
-            hint="In the environment of the nodes. Its name ends in _API_KEY."
+            hint="In the environment of the nodes. Its name ends in _API_KEY or _APIKEY."
             onChange={(apiKeyEnvRef) => change({ apiKeyEnvRef: apiKeyEnvRef.trim() })}
           />
         </div>

@@ -34,8 +34,8 @@ from kelbrant.v1 import memory_pb2, pack_pb2, query_pb2, search_pb2
 from agent import Agent, blake3, seal
 from apart import COMMANDS, agent_of, tenants
 from authorization import granted, keygen, refusal
-from harness import (KELBRANT, REPOSITORY, Cluster, Node, accepts, check, configure_provider, connect,
-                     eventually, expect, node_with_models, read, run, struct)
+from harness import (KELBRANT, REPOSITORY, Cluster, Node, accepts, check, configure_provider,
+                     connect, eventually, expect, node_with_models, read, run, struct, values)
 from local_models import MODELS, place_model
 from pack import COMMANDS as PACK_COMMANDS
 from pack import upload
@@ -785,6 +785,50 @@ def what_others_have_does_not_slow_lists():
         # Not at once: the machine may be busy with other things, such as what was just written.
         eventually(lambda: all(quickest(list) < 3 * earlier + 0.002
                                for list, earlier in zip(lists, before)), PATIENCE)
+
+
+# --- What works in the background ---
+
+def ids_in_parts(first, count, size=2000):
+    """For scripts that each write a part of them."""
+    for begin in range(first, first + count, size):
+        yield [id_of(id) for id in range(begin, min(begin + size, first + count))]
+
+
+def dream_to_its_end(agent, group, operation):
+    job = agent.TriggerDream(group_id=group, op=operation).job_uuid
+    eventually(lambda: agent.GetDreamStatus(group_id=group, job_uuid=job).state >= 3)
+
+
+@offence
+def thousands_of_facts_between_two_nodes(alpha):
+    for relation, first in (("LOVES", 100_000), ("HATES", 200_000)):
+        for ids in ids_in_parts(first, 8000):
+            alpha.ExecuteCypher(**script(
+                "UNWIND $ids AS id CREATE (:Person {uuid: $ada, group_id: $group_id})"
+                f"-[:{relation} {{uuid: id, group_id: $group_id}}]->"
+                "(:Person {uuid: $bob, group_id: $group_id})", ids=ids, ada=id_of(90_001), bob=id_of(90_002)))
+    yield
+    dream_to_its_end(alpha, "alpha", "DREAM_OP_CONTRADICTION")
+    yield
+    expect(values(alpha.ExecuteCypher(**script("MATCH (c:Conflict) RETURN count(c)"))), [[100]])
+
+
+@offence
+def thousands_of_procedures_without_facts(alpha):
+    """A pack can bring them, too, and the node looks at them by itself."""
+    for ids in ids_in_parts(100_000, 10_000):
+        alpha.ExecuteCypher(**script("UNWIND $ids AS id CREATE (:Procedure {uuid: id, group_id: $group_id})",
+                                     ids=ids))
+    for ids in ids_in_parts(200_000, 20_000):
+        alpha.ExecuteCypher(**script(
+            "UNWIND $done AS done CREATE (:Entity {uuid: done[0], group_id: $group_id, action: done[1], "
+            "consolidated_at: 1})", done=[[id, ids[i // 2]] for i, id in enumerate(ids)]))
+    yield
+    dream_to_its_end(alpha, "alpha", "DREAM_OP_ABSTRACTION")
+    yield
+    for found, count in (("(found:Procedure)", 20_000), ("()-[found:SUPERSEDES]->()", 0)):
+        expect(values(alpha.ExecuteCypher(**script(f"MATCH {found} RETURN count(found)"))), [[count]])
 
 
 # --- What goes on after its caller has left ---

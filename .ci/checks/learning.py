@@ -1,13 +1,14 @@
 """A memory learns from how it is used, and tells who waits for something."""
 
 import json
+import time
 import uuid
 
-from dreams import ABSTRACTION, VERDICT, dream, rows
+from dreams import ABSTRACTION, DONE, VERDICT, dream, rows
 from harness import REPOSITORY, check, eventually, expect, node_with_models, struct, values
 
 STORY = f"{REPOSITORY}/examples/ada.json"
-REUSE_SCORER_TRAIN, REINDEXING, CONTRADICTION = 0, 6, 8
+REUSE_SCORER_TRAIN, REPLAY, REINDEXING, CONTRADICTION = 0, 1, 6, 8
 
 
 def name(number):
@@ -100,3 +101,31 @@ def a_memory_tidies_itself_and_learns_from_its_use():
             return rows(call, "MATCH ({uuid: $one})-[r:SIMILAR_TO]->({uuid: $two}) RETURN r.uuid",
                         one=name(1), two=name(2))
         expect(eventually(joined), [["44212394-ee5a-1a9b-2802-1b59099050b9"]])
+
+
+@check
+def a_dream_of_much_keeps_nobody_waiting():
+    with node_with_models("--story", STORY) as (node, models, call):
+        models.script({"schema": "ImportanceVerdict", "answer": json.dumps({"importance": 0.5}),
+                       "delay": 0.1})
+        for group, first, last in (("alpha", 1, 3001), ("beta", 10_001, 10_011)):
+            call("ExecuteCypher",
+                 params=struct(group_id=group, ids=[name(id) for id in range(first, last)]),
+                 query="UNWIND $ids AS id CREATE (:Entity {uuid: id, group_id: $group_id, name: 'x', "
+                       f"created_at: {time.time_ns() // 1000}}})")
+
+        def job(group):
+            return call("TriggerDream", group_id=group, op=REPLAY).job_uuid
+
+        def state(group, job):
+            return call("GetDreamStatus", group_id=group, job_uuid=job).state
+
+        large = job("alpha")
+        eventually(lambda: models.requests("chat"))
+        small = job("beta")
+        call("AddEpisode", group_id="beta", session_id="chat",
+             content=b"I am Ada. I work at Acme and live in Berlin.")
+        eventually(lambda: state("beta", small) == DONE)
+        eventually(lambda: values(call("ExecuteCypher", params=struct(group_id="beta"),
+                                       query="MATCH (a)-[f:RELATES_TO]->({name: 'Acme'}) RETURN f.fact")))
+        assert state("alpha", large) != DONE, "the others were waiting for it"

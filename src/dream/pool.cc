@@ -1,6 +1,7 @@
 #include "dream/pool.h"
 
 #include <chrono>
+#include <cstdlib>
 #include <set>
 #include <utility>
 
@@ -20,20 +21,27 @@ Result<size_t> DreamPool::poll_once() {
   // marks what it has seen as done, and no model would ever get to see it.
   if (with.model_config && with.roles->version() < with.model_config->latest()) return 0;
 
+  // There may be very many jobs, so they are not listed anew for each.
+  constexpr int64_t kListedForUs = 1'000'000;
   size_t moved = 0;
-  std::set<Uuid16> known;
+  int64_t listed_at_us = 0;
+  std::set<Uuid16> queued;
   FairQueue<Uuid16> asked_for;
   FairQueue<Uuid16> scheduled;
   while (!with.stop.stop_requested()) {
     const int64_t now_us = with.clock->now_us();
-    for (const graph::RunnableDreamJob& job : TRY(jobs_.find_runnable(now_us))) {
-      if (!is_mine(job.op) || !known.insert(job.uuid).second) continue;
-      const bool is_scheduled = is_scheduler_job(job.uuid, job.group_id, job.op, now_us);
-      (is_scheduled ? scheduled : asked_for).push(job.group_id, job.uuid);
+    if (queued.empty() || std::abs(now_us - listed_at_us) >= kListedForUs) {
+      listed_at_us = now_us;
+      for (const graph::RunnableDreamJob& job : TRY(jobs_.find_runnable(now_us))) {
+        if (!is_mine(job.op) || !queued.insert(job.uuid).second) continue;
+        const bool is_scheduled = is_scheduler_job(job.uuid, job.group_id, job.op, now_us);
+        (is_scheduled ? scheduled : asked_for).push(job.group_id, job.uuid);
+      }
     }
-    auto& next = asked_for.empty() ? scheduled : asked_for;
-    if (next.empty()) break;
-    if (TRY(worker_->advance_once(next.pop()))) ++moved;
+    if (queued.empty()) break;
+    const Uuid16 next = (asked_for.empty() ? scheduled : asked_for).pop();
+    queued.erase(next);
+    if (TRY(worker_->advance_once(next))) ++moved;
   }
   return moved;
 }

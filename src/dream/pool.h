@@ -22,9 +22,9 @@ class DreamPool {
 
   explicit DreamPool(std::shared_ptr<DreamWorker> worker, Share share = Share::kAll);
 
-  // Takes each job of its share that is not leased one step further. Jobs that clients have asked
-  // for go first, even if they are queued meanwhile, and groups take turns. Returns how many jobs
-  // have moved. After an error, the remaining jobs wait for the next call.
+  // Takes the jobs of its share that are not leased further, a step at a time, until there is none.
+  // Those that clients have asked for go first, even if they are queued meanwhile, and groups take
+  // turns. Returns how many steps were made. After an error, the rest waits for the next call.
   Result<size_t> poll_once();
 
  private:

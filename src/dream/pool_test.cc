@@ -99,7 +99,7 @@ TEST_F(DreamJobsTest, AStepWritesWhatItFoundAndTheJobMovesOnWithIt) {
     return plan;
   });
   queue();
-  for (int i = 0; i < 5; ++i) must(pool.poll_once());
+  EXPECT_EQ(must(pool.poll_once()), 3);
 
   EXPECT_THAT(checkpoints, ElementsAre(std::nullopt, "half", "half"));
   EXPECT_TRUE(has_node(102));
@@ -154,6 +154,7 @@ TEST_F(DreamJobsTest, WhoeverHasAskedGoesBeforeWhatIsScheduled) {
   std::vector<std::string> groups;
   DreamPool pool = this->pool([&](const DreamStep& step) {
     if (groups.empty()) add("asks", numbered_uuid(1));
+    clock.advance(seconds(1));
     groups.push_back(step.group_id);
     return DreamPlan();
   });
@@ -188,6 +189,23 @@ TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
   EXPECT_EQ(row()->attempt, 5);
   EXPECT_EQ(row()->checkpoint, "dream op stage failed: no luck");
   EXPECT_EQ(must(pool.poll_once()), 0);
+}
+
+// As if it had taken the node with it.
+TEST_F(DreamJobsTest, AStepThatNeverEndsIsNotBegunForEver) {
+  int steps = 0;
+  DreamPool pool = this->pool([&](const DreamStep&) {
+    ++steps;
+    return fail(Error(Error::kNotLeader, "gone"));
+  });
+  queue();
+  for (int i = 0; i < 6; ++i) {
+    (void)pool.poll_once();
+    clock.advance(seconds(30));
+  }
+  EXPECT_EQ(steps, 3);
+  EXPECT_EQ(row()->state, pb::DreamState::kFailed);
+  EXPECT_THAT(row()->checkpoint, testing::HasSubstr("the node has ended"));
 }
 
 TEST_F(DreamJobsTest, AJobTellsWhatAllItsStepsHaveSpent) {

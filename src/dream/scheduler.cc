@@ -33,7 +33,7 @@ std::vector<Uuid16> DreamScheduler::schedule_once() {
   std::vector<Uuid16> queued;
   const int64_t now_us = clock_.now_us();
   if (const int64_t period = period_of(now_us); std::exchange(period_, period) != period) {
-    nodes_when_counted_.clear();
+    enough_nodes_.clear();
   }
   const auto groups = groups_with_episodes_or_entities(engine_->store(), engine_->shard());
   if (!groups) return queued;
@@ -66,14 +66,14 @@ std::vector<Uuid16> DreamScheduler::schedule_once() {
 }
 
 // Counting the episodes reads them all. So a group that has too few is looked at again when it has
-// got new nodes.
+// got as many nodes as it misses episodes.
 bool DreamScheduler::needs_consolidation(const std::string& group_id, uint64_t nodes) {
-  const auto counted = nodes_when_counted_.find(group_id);
-  if (counted != nodes_when_counted_.end() && counted->second == nodes) return false;
+  const auto enough = enough_nodes_.find(group_id);
+  if (enough != enough_nodes_.end() && nodes < enough->second) return false;
   const auto count =
       count_unconsolidated_episodes(engine_->store(), engine_->shard(), group_id, kMinEpisodes);
   if (!count || *count >= kMinEpisodes) return count.has_value();
-  nodes_when_counted_[group_id] = nodes;
+  enough_nodes_[group_id] = nodes + kMinEpisodes - *count;
   return false;
 }
 

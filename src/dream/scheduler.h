@@ -34,9 +34,10 @@ class DreamScheduler {
   const std::shared_ptr<inference::InferenceLimits> limits_;
   const Clock& clock_;
 
-  // Groups that had too few episodes to consolidate in this period, and their number of nodes then.
+  // Groups that had too few episodes to consolidate in this period, and with how many nodes they
+  // can have enough.
   int64_t period_ = 0;
-  std::unordered_map<std::string, uint64_t> nodes_when_counted_;
+  std::unordered_map<std::string, uint64_t> enough_nodes_;
 };
 
 // The same throughout a period of six hours, so that each job is queued only once, whoever leads.

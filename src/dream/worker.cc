@@ -28,6 +28,17 @@ constexpr enrich::Retries kRetries{settings::constant("dream.retry.max_attempts"
                                    settings::constant("dream.retry.base_backoff_us"),
                                    settings::constant("dream.retry.max_backoff_us")};
 
+// A step counts as so many failures until it has an outcome. If it ends the node, it never has one,
+// and after three of them in a row the job is given up: it must not do so at each start.
+constexpr uint32_t kUnfinished = 2;
+
+void give_up(pb::DreamJob& job, const Error& error) {
+  job.state = pb::DreamState::kFailed;
+  job.attempt = kRetries.attempts;
+  job.checkpoint = error.message();
+  job.lease.reset();
+}
+
 bool is_terminal(pb::DreamState state) {
   return state == pb::DreamState::kDone || state == pb::DreamState::kFailed;
 }
@@ -150,8 +161,13 @@ Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const
     if (!row || is_terminal(row->state)) return {};
     const int64_t now_us = batch.created_at_us;
     if (row->lease && graph::is_held_until(row->lease->expires_at_us, now_us)) return {};
-    row->lease = pb::Lease{.worker_node = with_.node_id, .expires_at_us = now_us + kLeaseUs};
-    leased = row;
+    if (row->attempt < kRetries.attempts) {
+      row->attempt += kUnfinished;
+      row->lease = pb::Lease{.worker_node = with_.node_id, .expires_at_us = now_us + kLeaseUs};
+      leased = row;
+    } else {
+      give_up(*row, stage_failed("the node has ended during this step, again and again"));
+    }
     batch.add(put_job(*std::move(row)));
     return {};
   };
@@ -285,13 +301,11 @@ Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
   const auto park = [&](exec::Batch& batch, std::optional<pb::DreamJob> row) -> Result<> {
     if (!row || is_terminal(row->state) || row->lease != job.lease) return {};
     row->tokens_spent = job.tokens_spent;
-    row->attempt = std::min(row->attempt + 1, kRetries.attempts);
+    row->attempt += 1 - kUnfinished;
     if (row->attempt < kRetries.attempts) {
       row->lease->expires_at_us = batch.created_at_us + kRetries.pause_us(row->attempt);
     } else {
-      row->state = pb::DreamState::kFailed;
-      row->checkpoint = error.message();
-      row->lease.reset();
+      give_up(*row, error);
     }
     state = row->state;
     batch.add(put_job(*std::move(row)));

@@ -1,7 +1,9 @@
 // ABSTRACTION turns what was done again and again into procedures.
 
 #include <algorithm>
-#include <map>
+#include <memory>
+#include <set>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -15,6 +17,7 @@ namespace kelbrant::dream {
 namespace {
 
 constexpr std::string_view kAbstraction = "abstraction";
+constexpr std::string_view kAction = "action";
 constexpr uint64_t kMinCandidates = 5;
 constexpr size_t kMinSupport = 2;
 // The uuids of so many facts take four fifths of the maximum size of a record.
@@ -22,60 +25,95 @@ constexpr size_t kMaxFacts = 20'000;
 
 // Who did something, and since when it is known.
 struct Member {
-  int64_t created_at_us;
+  Uuid16 key;  // of what was done
   Uuid16 uuid;
+  int64_t created_at_us = 0;
 
   auto operator<=>(const Member&) const = default;
 };
 
 struct Procedure {
   Uuid16 uuid;
-  std::string title;
-  std::set<std::string> facts;   // the uuids of the newest members
-  std::vector<Uuid16> narrower;  // stored ones that know only some of the members
+  std::span<const Member> members;
 };
 
-std::set<std::string> facts_of(const pb::NodeRecord& procedure) {
-  std::set<std::string> facts;
-  const pb::PValue* value = procedure.attributes.get(graph::kSupportingFacts);
-  const pb::PList* list = value ? value->kind.list_value() : nullptr;
-  if (!list) return facts;
-  for (const pb::PValue& item : list->items) {
-    if (const std::string* text = item.kind.string_value()) facts.insert(*text);
-  }
-  return facts;
+// A stored procedure that knows only some of the members of a new one.
+struct Narrower {
+  Uuid16 uuid;
+  Uuid16 procedure;
+};
+
+struct Abstracted {
+  std::vector<Member> members;
+  std::vector<Procedure> procedures;
+  std::vector<Narrower> narrower;
+};
+
+Procedure procedure_of(std::span<const Member> members) {
+  Bytes uuids;
+  for (const Member& member : members) uuids += member.uuid.view();
+  return {derived_uuid({"kelbrant:dream:procedure:v1", uuids}), members};
 }
 
-using StoredProcedures = std::vector<std::pair<Uuid16, std::set<std::string>>>;
-
-// The members come in the order of their uuids.
-Procedure procedure_of(const std::string& action, std::vector<Member> members,
-                       const StoredProcedures& stored) {
-  Bytes uuids;
-  std::set<std::string> facts;
-  for (const Member& member : members) {
-    uuids += member.uuid.view();
-    facts.insert(storage::uuid_text(member.uuid));
-  }
-  Procedure procedure{derived_uuid({"kelbrant:dream:procedure:v1", uuids}), action, {}, {}};
-  for (const auto& [uuid, known] : stored) {
-    if (uuid != procedure.uuid && known.size() < facts.size() &&
-        std::ranges::includes(facts, known)) {
-      procedure.narrower.push_back(uuid);
+// Finds the one new procedure that may take the place of a stored one: nobody has done two things.
+class Successors {
+ public:
+  explicit Successors(std::span<const Procedure> procedures) {
+    for (const Procedure& procedure : procedures) {
+      for (const Member& member : procedure.members) places_.emplace_back(member.uuid, &procedure);
     }
+    std::ranges::sort(places_);
   }
-  if (members.size() > kMaxFacts) {
-    std::ranges::nth_element(members, members.end() - kMaxFacts);
-    members.erase(members.begin(), members.end() - kMaxFacts);
-    facts.clear();
-    for (const Member& member : members) facts.insert(storage::uuid_text(member.uuid));
+
+  // A procedure without facts knows something else: somebody has written it, or a pack.
+  const Procedure* find(const pb::NodeRecord& stored) const {
+    const pb::PValue* const value = stored.attributes.get(graph::kSupportingFacts);
+    const pb::PList* const list = value ? value->kind.list_value() : nullptr;
+    if (!list) return nullptr;
+    const Procedure* found = nullptr;
+    std::set<Uuid16> facts;
+    for (const pb::PValue& item : list->items) {
+      const std::string* const text = item.kind.string_value();
+      if (!text) continue;
+      const auto fact = storage::parse_uuid(*text);
+      const Procedure* const procedure = fact ? procedure_with(*fact) : nullptr;
+      if (!procedure || (found && found != procedure)) return nullptr;
+      found = procedure;
+      facts.insert(*fact);
+    }
+    return found && facts.size() < found->members.size() ? found : nullptr;
   }
-  procedure.facts = std::move(facts);
-  return procedure;
+
+ private:
+  const Procedure* procedure_with(const Uuid16& member) const {
+    const auto place =
+        std::ranges::lower_bound(places_, member, {}, &std::pair<Uuid16, const Procedure*>::first);
+    return place != places_.end() && place->first == member ? place->second : nullptr;
+  }
+
+  std::vector<std::pair<Uuid16, const Procedure*>> places_;
+};
+
+// The uuids of the newest members.
+pb::PValue supporting_facts(std::span<const Member> members) {
+  std::vector<Member> newest(members.begin(), members.end());
+  if (newest.size() > kMaxFacts) {
+    const auto is_newer = [](const Member& a, const Member& b) {
+      return std::pair(b.created_at_us, b.uuid) < std::pair(a.created_at_us, a.uuid);
+    };
+    std::ranges::nth_element(newest, newest.begin() + kMaxFacts, is_newer);
+    newest.resize(kMaxFacts);
+  }
+  std::set<std::string> facts;
+  for (const Member& member : newest) facts.insert(storage::uuid_text(member.uuid));
+  return text_list(facts);
 }
 
 // A procedure that is stored already keeps its counts and its status.
 Result<> write(const Procedure& procedure, exec::GraphChanges& graph) {
+  const auto member = TRY(graph.node(procedure.members[0].uuid));
+  const std::string* const action = member ? text_at(member->attributes, kAction) : nullptr;
+  if (!action || derived_uuid({*action}) != procedure.members[0].key) return {};  // changed since
   auto node = TRY(graph.node(procedure.uuid));
   if (!node) {
     node = graph.new_node(procedure.uuid, graph.label_id(graph::labels::kProcedure));
@@ -85,54 +123,68 @@ Result<> write(const Procedure& procedure, exec::GraphChanges& graph) {
   } else if (!graph.owns(*node)) {
     return {};
   }
-  node->name = procedure.title;
-  node->attributes.insert_or_assign(graph::kTitle, pb::PValue::string_value(procedure.title));
-  node->attributes.insert_or_assign(graph::kSupportingFacts, text_list(procedure.facts));
+  node->name = *action;
+  node->attributes.insert_or_assign(graph::kTitle, pb::PValue::string_value(*action));
+  node->attributes.insert_or_assign(graph::kSupportingFacts, supporting_facts(procedure.members));
   set_synthetic(node->attributes);
   set_actor(node->attributes, kAbstraction);
-  if (!TRY(graph.put(*std::move(node)))) return {};
-
-  for (const Uuid16& narrower : procedure.narrower) {
-    if (!TRY(graph.node(narrower))) continue;
-    const Uuid16 edge =
-        derived_uuid({"kelbrant:dream:supersedes:v1", procedure.uuid.view(), narrower.view()});
-    TRY(put_supersedes(graph, kAbstraction, edge, procedure.uuid, narrower));
-  }
+  TRY(graph.put(*std::move(node)));
   return {};
+}
+
+Result<> write(const Narrower& narrower, exec::GraphChanges& graph) {
+  // The new one may have been too large to be stored.
+  if (!TRY(graph.node(narrower.uuid)) || !TRY(graph.node(narrower.procedure))) return {};
+  const Uuid16 edge = derived_uuid(
+      {"kelbrant:dream:supersedes:v1", narrower.procedure.view(), narrower.uuid.view()});
+  return put_supersedes(graph, kAbstraction, edge, narrower.procedure, narrower.uuid);
 }
 
 }  // namespace
 
 Result<DreamPlan> abstract(const DreamStep& step) {
   uint64_t candidates = 0;
-  std::map<std::string, std::vector<Member>> actions;
-  StoredProcedures stored;
-  const uint16_t procedure = step.engine->store().names().label_id(graph::labels::kProcedure);
+  Lowest<Member> lowest(step);
   TRY(each_node(step, kAbstraction,
                 [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
-                  if (graph::has_label(node, procedure)) {
-                    stored.emplace_back(uuid, facts_of(node));
-                  }
-                  const std::string* action = text_at(node.attributes, "action");
-                  if (action && node.attributes.contains(kConsolidatedAt)) {
-                    ++candidates;
-                    actions[*action].push_back({node.created_at_us, uuid});
-                  }
+                  const std::string* action = text_at(node.attributes, kAction);
+                  if (!action || !node.attributes.contains(kConsolidatedAt)) return {};
+                  ++candidates;
+                  lowest.add({derived_uuid({*action}), uuid, node.created_at_us});
                   return {};
                 }));
   if (candidates < kMinCandidates) return DreamPlan();
 
-  std::vector<Procedure> procedures;
-  for (auto& [action, members] : actions) {
-    if (members.size() < kMinSupport) continue;
-    procedures.push_back(procedure_of(action, std::move(members), stored));
+  DreamPlan plan;
+  const auto changes = std::make_shared<Abstracted>();
+  changes->members = lowest.take(plan.checkpoint);
+  for (std::span<const Member> rest(changes->members); !rest.empty();) {
+    const std::span<const Member> members = alike(rest);
+    if (members.size() >= kMinSupport) changes->procedures.push_back(procedure_of(members));
+    rest = rest.subspan(members.size());
   }
-  std::ranges::sort(procedures, {}, &Procedure::uuid);
-  return DreamPlan{
-      .changes = procedures.size(),
-      .write = [procedures = std::move(procedures)](size_t i, exec::GraphChanges& graph) {
-        return write(procedures[i], graph);
-      }};
+  if (changes->procedures.empty()) return plan;
+
+  const Successors successors(changes->procedures);
+  const uint16_t label = step.engine->store().names().label_id(graph::labels::kProcedure);
+  TRY(each_node(
+      step, kAbstraction,
+      [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
+        const Procedure* const successor = successors.find(node);
+        if (successor && successor->uuid != uuid) {
+          changes->narrower.push_back({uuid, successor->uuid});
+        }
+        return {};
+      },
+      label));
+
+  const size_t procedures = changes->procedures.size();
+  plan.changes = procedures + changes->narrower.size();
+  plan.write = [changes, procedures](size_t i, exec::GraphChanges& graph) {
+    return i < procedures ? write(changes->procedures[i], graph)
+                          : write(changes->narrower[i - procedures], graph);
+  };
+  return plan;
 }
 
 }  // namespace kelbrant::dream

@@ -26,6 +26,7 @@ constexpr std::string_view kConsolidation = "consolidation";
 constexpr uint64_t kMinEpisodes = settings::constant("dream.scheduler.min_episodes");
 constexpr size_t kMaxWindow = 200;
 constexpr size_t kMaxQuestionCharacters = 32'000;
+constexpr size_t kMaxCalls = 2 * kMinEpisodes;
 
 // --- What the model is asked ---
 
@@ -197,6 +198,7 @@ struct Changes {
   std::vector<Preference> preferences;
   std::vector<Relation> relations;
   std::vector<Uuid16> episodes;
+  size_t calls = 0;
   bool is_answered = false;  // for some of them at least
 };
 
@@ -228,9 +230,12 @@ void add_changes(const Episodes& episodes, ConsolidationVerdict verdict, Changes
 
 // What the model cannot answer for as a whole, it may answer for in parts. An episode that it
 // cannot answer for even alone has nothing to tell, so that it does not hold up the others. But if
-// that is so of all, it is the model that is of no use.
+// that is so of all, it is the model that is of no use. What is left after so many calls waits for
+// the next step.
 Result<> condense(const Dreamer& dreamer, Episodes episodes, Changes& changes) {
   if (!dreamer.may_spend()) return {};  // these wait for the next job
+  if (changes.calls == kMaxCalls) return {};
+  ++changes.calls;
   std::ranges::stable_sort(episodes, {}, &Episode::said_us);
   auto verdict = TRY(summarize(dreamer, episodes));
   const size_t count = episodes.size();
@@ -319,6 +324,8 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
   Changes changes;
   if (step.dreamer) {
     TRY(condense(*step.dreamer, window.episodes, changes));
+    const bool is_complete = changes.episodes.size() == window.episodes.size();
+    if (!is_complete) plan.checkpoint = step.checkpoint.value_or("");
   } else {
     add_changes(window.episodes, {}, changes);
   }

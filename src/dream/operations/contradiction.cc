@@ -1,17 +1,24 @@
 // CONTRADICTION looks for facts between the same two nodes that cannot hold at once. Some exclude
 // each other by their names alone; about the others it asks the model. It settles nothing: each
 // pair gets a `Conflict` node that names the two.
+//
+// Two nodes may have thousands of facts between them, and so millions of pairs. Each fact is held
+// against the newest that excludes it, and the model compares only the newest of them: so many in a
+// step that other groups get their turn.
 
 #include "enrich/stages/contradiction.h"
 
 #include <algorithm>
-#include <tuple>
+#include <array>
+#include <span>
 #include <utility>
 #include <vector>
 
 #include "base/text/ascii.h"
+#include "base/text/excerpt.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
+#include "enrich/stages/turn.h"
 #include "graph/read_mode.h"
 #include "graph/records.h"
 #include "storage/uuid.h"
@@ -27,31 +34,41 @@ constexpr std::pair<std::string_view, std::string_view> kAntonyms[] = {
     {"confirms", "refutes"},      {"includes", "excludes"}, {"supports", "contradicts"},
     {"present_in", "absent_from"}};
 
-bool are_antonyms(std::string_view relation, std::string_view other) {
-  return std::ranges::any_of(kAntonyms, [&](const auto& pair) {
-    return (equal_in_any_case(relation, pair.first) && equal_in_any_case(other, pair.second)) ||
-           (equal_in_any_case(relation, pair.second) && equal_in_any_case(other, pair.first));
-  });
+constexpr uint8_t kNoAntonym = 2 * std::size(kAntonyms);
+
+// A number for each word of the table. Those of a pair differ in the last bit.
+uint8_t antonym_number(std::string_view relation) {
+  uint8_t number = 0;
+  for (const auto& [word, antonym] : kAntonyms) {
+    if (equal_in_any_case(relation, word)) return number;
+    if (equal_in_any_case(relation, antonym)) return number + 1;
+    number += 2;
+  }
+  return kNoAntonym;
 }
 
+constexpr size_t kMaxDisputed = 100;  // for each two nodes, by their names
+constexpr size_t kMaxJudged = 20;     // facts between two nodes, by the model
+constexpr size_t kPairsPerStep = 128;
 constexpr size_t kPairsPerCall = 32;
 constexpr uint64_t kTokensPerPair = 64;  // beside those of the two texts
 
 struct Fact {
-  Uuid16 smaller_end;
-  Uuid16 larger_end;
+  Uuid16 key;  // of the two nodes
+  int64_t age_us = 0;
   Uuid16 uuid;
-  std::string relation;
+  uint8_t antonym_number = kNoAntonym;
   bool has_text = false;  // or there is nothing for a model to judge
 
-  auto ends() const { return std::tie(smaller_end, larger_end); }
+  auto operator<=>(const Fact&) const = default;
 };
 
 using Pair = std::pair<Uuid16, Uuid16>;
 
-Result<std::vector<Fact>> live_facts(const DreamStep& step) {
+// Those between the same two nodes follow each other, the newest first.
+Result<std::vector<Fact>> live_facts(const DreamStep& step, std::optional<Bytes>& next) {
   const storage::SchemaRegistry& names = step.engine->store().names();
-  std::vector<Fact> facts;
+  Lowest<Fact> facts(step);
   TRY(each_edge(
       step, kContradiction, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
         if (edge.t_expired_us || !graph::was_true(edge, step.now_us)) return {};
@@ -62,33 +79,63 @@ Result<std::vector<Fact>> live_facts(const DreamStep& step) {
         }
         const auto [smaller, larger] = std::minmax(*source, *target);
         // A fact without a name goes by its edge type.
-        facts.push_back(
-            {smaller, larger, uuid,
-             edge.name.empty() ? std::string(names.etype_name(edge.etype).value_or("")) : edge.name,
-             !edge.fact.empty()});
+        const std::string_view relation =
+            edge.name.empty() ? names.etype_name(edge.etype).value_or("") : edge.name;
+        facts.add({derived_uuid({smaller.view(), larger.view()}), step.now_us - edge.t_created_us,
+                   uuid, antonym_number(relation), !edge.fact.empty()});
         return {};
       }));
-  std::ranges::sort(facts, {}, [](const Fact& fact) {
-    return std::tie(fact.smaller_end, fact.larger_end, fact.uuid);
-  });
-  return facts;
+  return facts.take(next);
+}
+
+// Facts between two nodes that exclude each other by their names.
+void dispute(std::span<const Fact> facts, std::vector<Pair>& disputed) {
+  std::array<const Fact*, kNoAntonym> newest{};
+  for (const Fact& fact : facts) {
+    if (fact.antonym_number == kNoAntonym) continue;
+    if (!newest[fact.antonym_number]) newest[fact.antonym_number] = &fact;
+  }
+  size_t found = 0;
+  for (const Fact& fact : facts) {
+    if (fact.antonym_number == kNoAntonym || found == kMaxDisputed) continue;
+    const Fact* const other = newest[fact.antonym_number ^ 1];
+    // Of two that are each other's newest, the newer one has added the pair.
+    if (!other || (other < &fact && newest[fact.antonym_number] == &fact)) continue;
+    disputed.emplace_back(fact.uuid, other->uuid);
+    ++found;
+  }
 }
 
 // Puts pairs of facts to the model, for as long as the budget lasts.
 class Judge {
  public:
-  Judge(const DreamStep& step, std::vector<Pair>& disputed) : step_(step), disputed_(disputed) {}
+  Judge(const DreamStep& step, std::vector<Pair>& disputed)
+      : step_(step),
+        disputed_(disputed),
+        has_given_up_(!step.dreamer || !step.dreamer->may_spend()) {}
 
-  Result<> add(const Uuid16& fact, const Uuid16& other) {
-    if (has_given_up_) return {};
-    pairs_.emplace_back(fact, other);
-    return pairs_.size() < kPairsPerCall ? Result<>() : finish();
+  // Facts between two nodes, the newest first.
+  Result<> compare(std::span<const Fact> facts) {
+    facts = facts.first(std::min(facts.size(), kMaxJudged));
+    for (size_t i = 0; i < facts.size(); ++i) {
+      for (size_t j = i + 1; j < facts.size() && !has_given_up_; ++j) {
+        const bool are_antonyms = facts[i].antonym_number != kNoAntonym &&
+                                  facts[i].antonym_number == (facts[j].antonym_number ^ 1);
+        if (are_antonyms || !facts[i].has_text || !facts[j].has_text) continue;
+        ++asked_;
+        pairs_.emplace_back(facts[i].uuid, facts[j].uuid);
+        if (pairs_.size() == kPairsPerCall) TRY(finish());
+      }
+    }
+    return {};
   }
+
+  bool has_asked_enough() const { return asked_ >= kPairsPerStep; }
 
   // Asks about the pairs that are left.
   Result<> finish() {
     const std::vector<Pair> pairs = std::exchange(pairs_, {});
-    has_given_up_ = has_given_up_ || !step_.dreamer || !step_.dreamer->may_spend();
+    has_given_up_ = has_given_up_ || !step_.dreamer->may_spend();
     if (has_given_up_ || pairs.empty()) return {};
     std::vector<Pair> asked;
     std::vector<enrich::Question> questions;
@@ -122,9 +169,12 @@ class Judge {
     const graph::Store& store = step_.engine->store();
     const uint32_t shard = step_.engine->shard();
     rivize::Txn txn = store.begin();
-    const auto fact = TRY(graph::get_edge({txn, store, shard}, pair.first));
-    const auto other = TRY(graph::get_edge({txn, store, shard}, pair.second));
+    auto fact = TRY(graph::get_edge({txn, store, shard}, pair.first));
+    auto other = TRY(graph::get_edge({txn, store, shard}, pair.second));
     if (!fact || !other) return std::nullopt;
+    for (std::string* const text : {&fact->fact, &other->fact}) {
+      *text = first_characters(*text, enrich::kMaxTextCharacters);
+    }
     tokens += estimated_tokens(fact->fact) + estimated_tokens(other->fact) + kTokensPerPair;
     return TRY(enrich::question_about({txn, store, shard}, *fact, {&*other, 1}));
   }
@@ -132,7 +182,8 @@ class Judge {
   const DreamStep& step_;
   std::vector<Pair>& disputed_;
   std::vector<Pair> pairs_;
-  bool has_given_up_ = false;
+  size_t asked_ = 0;
+  bool has_given_up_;
 };
 
 Result<> write(const Pair& pair, exec::GraphChanges& graph) {
@@ -147,23 +198,25 @@ Result<> write(const Pair& pair, exec::GraphChanges& graph) {
 }  // namespace
 
 Result<DreamPlan> find_contradictions(const DreamStep& step) {
-  const std::vector<Fact> facts = TRY(live_facts(step));
+  DreamPlan plan;
+  const std::vector<Fact> facts = TRY(live_facts(step, plan.checkpoint));
   std::vector<Pair> disputed;
   Judge judge(step, disputed);
-  for (size_t i = 0; i < facts.size(); ++i) {
-    for (size_t j = i + 1; j < facts.size() && facts[j].ends() == facts[i].ends(); ++j) {
-      if (are_antonyms(facts[i].relation, facts[j].relation)) {
-        disputed.emplace_back(facts[i].uuid, facts[j].uuid);
-      } else if (facts[i].has_text && facts[j].has_text) {
-        TRY(judge.add(facts[i].uuid, facts[j].uuid));
-      }
-    }
+  for (std::span<const Fact> rest(facts); !rest.empty();) {
+    const std::span<const Fact> between_two = alike(rest);
+    dispute(between_two, disputed);
+    TRY(judge.compare(between_two));
+    rest = rest.subspan(between_two.size());
+    if (!judge.has_asked_enough() || rest.empty()) continue;
+    plan.checkpoint = between_two[0].key.to_bytes();
+    break;
   }
   TRY(judge.finish());
-  return DreamPlan{.changes = disputed.size(),
-                   .write = [disputed = std::move(disputed)](size_t i, exec::GraphChanges& graph) {
-                     return write(disputed[i], graph);
-                   }};
+  plan.changes = disputed.size();
+  plan.write = [disputed = std::move(disputed)](size_t i, exec::GraphChanges& graph) {
+    return write(disputed[i], graph);
+  };
+  return plan;
 }
 
 }  // namespace kelbrant::dream

@@ -1,4 +1,5 @@
-// DECAY lets fade what is old, unused, and not the source of anything that still holds.
+// DECAY lets fade what is old, unused, and not the source of anything that still holds. Each step
+// takes the next piece of the group.
 
 #include <algorithm>
 #include <memory>
@@ -19,6 +20,9 @@ constexpr int64_t kMinAgeUs = int64_t{7} * 24 * 3600 * 1'000'000;
 constexpr float kMinSalience = 0.15F;
 
 constexpr int64_t kDecayedTier = 5;
+
+// What so many facts come from stays, even if none of these holds: there may be thousands more.
+constexpr size_t kMaxFactsRead = 100;
 
 struct Element {
   Uuid16 uuid;
@@ -58,12 +62,14 @@ class Decay {
  private:
   Result<bool> backs_a_live_fact(const Uuid16& uuid) {
     bool found = false;
+    size_t read = 0;
     TRY(storage::scan_prefix(
         txn_, store_[graph::Cf::kRefIndex], graph::keys::ref_prefix(shard_, uuid),
         [&](ByteView key, ByteView) -> Result<storage::Walk> {
           const auto fact =
               TRY(graph::get_edge({txn_, store_, shard_}, *graph::keys::trailing_uuid(key)));
-          found = fact && (!fact->t_expired_us || *fact->t_expired_us > step_.now_us);
+          found = (fact && (!fact->t_expired_us || *fact->t_expired_us > step_.now_us)) ||
+                  ++read == kMaxFactsRead;
           return found ? storage::Walk::kStop : storage::Walk::kContinue;
         }));
     return found;
@@ -97,19 +103,22 @@ Result<> let_fade(const Element& element, exec::GraphChanges& graph) {
 Result<DreamPlan> decay(const DreamStep& step) {
   std::vector<Element> due;
   Decay decay(step);
-  TRY(each_node(step, kDecay, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
-    if (TRY(decay.is_due(uuid, node.created_at_us, node.attributes))) due.push_back({uuid});
-    return {};
-  }));
-  TRY(each_edge(step, kDecay, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<> {
-    const int64_t told_us = std::max(edge.t_created_us, exec::stated_at_us(edge));
-    if (TRY(decay.is_due(uuid, told_us, edge.attributes))) due.push_back({uuid, true});
-    return {};
-  }));
-  return DreamPlan{.changes = due.size(),
-                   .write = [due = std::move(due)](size_t i, exec::GraphChanges& graph) {
-                     return let_fade(due[i], graph);
-                   }};
+  std::optional<Bytes> checkpoint = TRY(each_of_piece(
+      step, kDecay,
+      [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<storage::Walk> {
+        if (TRY(decay.is_due(uuid, node.created_at_us, node.attributes))) due.push_back({uuid});
+        return storage::Walk::kContinue;
+      },
+      [&](const Uuid16& uuid, const pb::EdgeRecord& edge) -> Result<storage::Walk> {
+        const int64_t told_us = std::max(edge.t_created_us, exec::stated_at_us(edge));
+        if (TRY(decay.is_due(uuid, told_us, edge.attributes))) due.push_back({uuid, true});
+        return storage::Walk::kContinue;
+      }));
+  return DreamPlan{
+      .changes = due.size(),
+      .write = [due = std::move(due)](
+                   size_t i, exec::GraphChanges& graph) { return let_fade(due[i], graph); },
+      .checkpoint = std::move(checkpoint)};
 }
 
 }  // namespace kelbrant::dream

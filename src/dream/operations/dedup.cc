@@ -26,6 +26,13 @@ std::string normalized(std::string_view text) {
   return words;
 }
 
+struct Print {
+  Uuid16 key;  // equal for nodes that say the same
+  Uuid16 node;
+
+  auto operator<=>(const Print&) const = default;
+};
+
 // Equal for nodes that say the same. Those of different kinds never do, nor do episodes that only
 // begin alike: their names are the beginnings of what was said. What is said again on another day
 // is news.
@@ -73,30 +80,31 @@ Result<> merge(const Duplicate& duplicate, exec::GraphChanges& graph) {
 
 Result<DreamPlan> dedup(const DreamStep& step) {
   uint64_t nodes = 0;
-  std::vector<std::pair<Uuid16, Uuid16>> fingerprints;
+  Lowest<Print> lowest(step);
   TRY(each_node(step, kDedup, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
     ++nodes;
     // Somebody who has brought a node back wants to keep it.
     if (graph::has_superseded_mark(node)) return {};
-    if (const auto print = fingerprint(node)) fingerprints.emplace_back(*print, uuid);
+    if (const auto print = fingerprint(node)) lowest.add({*print, uuid});
     return {};
   }));
   if (nodes < kMinNodes) return DreamPlan();
 
-  std::ranges::sort(fingerprints);
+  DreamPlan plan;
+  const std::vector<Print> prints = lowest.take(plan.checkpoint);
   std::vector<Duplicate> duplicates;
-  for (size_t first = 0, i = 1; i < fingerprints.size(); ++i) {
-    if (fingerprints[i].first == fingerprints[first].first) {
-      duplicates.push_back({fingerprints[i].second, fingerprints[first].second});
+  for (size_t first = 0, i = 1; i < prints.size(); ++i) {
+    if (prints[i].key == prints[first].key) {
+      duplicates.push_back({prints[i].node, prints[first].node});
     } else {
       first = i;
     }
   }
-  return DreamPlan{
-      .changes = duplicates.size(),
-      .write = [duplicates = std::move(duplicates)](size_t i, exec::GraphChanges& graph) {
-        return merge(duplicates[i], graph);
-      }};
+  plan.changes = duplicates.size();
+  plan.write = [duplicates = std::move(duplicates)](size_t i, exec::GraphChanges& graph) {
+    return merge(duplicates[i], graph);
+  };
+  return plan;
 }
 
 }  // namespace kelbrant::dream

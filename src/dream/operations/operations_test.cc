@@ -235,6 +235,42 @@ TEST_F(OperationsTest, AbstractionKeepsWhatWasCountedOfAProcedure) {
   EXPECT_EQ(run(abstract), 0);
 }
 
+// It knows nothing that a new one knows, too: somebody has written it, or a pack has brought it.
+TEST_F(OperationsTest, AbstractionLeavesAProcedureWithoutFactsAlone) {
+  pb::NodeRecord written = exec::entity(1, "How to deploy");
+  written.labels = {shard.engine()->store().names().label_id("Procedure")};
+  shard.put(std::move(written));
+  for (uint64_t i = 2; i < 8; ++i) {
+    pb::NodeRecord done = exec::entity(i, "n");
+    done.attributes = {{"action", pb::PValue::string_value("sing")},
+                       {"consolidated_at", pb::PValue::int_value(1)}};
+    shard.put(std::move(done));
+  }
+  EXPECT_EQ(run(abstract), 1);
+}
+
+// What a step of a large group holds does not grow with it.
+TEST_F(OperationsTest, TheLowestKeysComeFirstAndEachWithAllThatShareIt) {
+  struct Item {
+    Uuid16 key;
+    uint64_t number;
+    auto operator<=>(const Item&) const = default;
+  };
+  DreamStep step;
+  std::vector<size_t> sizes;
+  std::vector<uint64_t> seen;
+  do {
+    Lowest<Item> lowest(step, 10);
+    for (uint64_t i = 0; i < 50; ++i) lowest.add({numbered_uuid(i * 7 % 50 / 4), i * 7 % 50});
+    step.checkpoint.reset();
+    const std::vector<Item> items = lowest.take(step.checkpoint);
+    sizes.push_back(items.size());
+    for (const Item& item : items) seen.push_back(item.number);
+  } while (step.checkpoint);
+  EXPECT_THAT(sizes, ElementsAre(8, 8, 8, 8, 8, 10));
+  EXPECT_TRUE(std::ranges::is_sorted(seen));
+}
+
 TEST_F(OperationsTest, DecaySparesWhatIsUsedPinnedOrNeeded) {
   clock.advance(std::chrono::hours(24 * 30));
   const int64_t old = clock.now_us() - 30 * kDayUs;
@@ -347,6 +383,29 @@ TEST_F(OperationsTest, ContradictionsAreFoundByNameOrByTheModel) {
   EXPECT_THAT(model->prompts, IsEmpty());
 }
 
+// Their pairs are millions.
+TEST_F(OperationsTest, OfThousandsOfFactsBetweenTwoNodesOnlyTheNewestAreCompared) {
+  const auto put = [&](uint64_t first, uint64_t count, std::string name, std::string text) {
+    for (uint64_t i = first; i < first + count; ++i) {
+      pb::EdgeRecord fact = exec::fact(i, 1, 2, text);
+      fact.name = name;
+      fact.t_created_us = static_cast<int64_t>(i);
+      shard.put(std::move(fact));
+    }
+  };
+  clock.advance(std::chrono::seconds(1));
+  shard.put(exec::entity(1, "Ada"));
+  shard.put(exec::entity(2, "Bob"));
+  put(1000, 1, "LOVES", "");
+  put(2000, 500, "HATES", "");
+  EXPECT_EQ(run(find_contradictions), 100);
+  EXPECT_THAT(model->prompts, IsEmpty());
+
+  put(3000, 200, "KNOWS", "Ada knows Bob.");
+  run(find_contradictions);
+  EXPECT_EQ(spent, 20 * 19 / 2 * (4 + 4 + 64));
+}
+
 TEST_F(OperationsTest, SimulationProjectsAPlanOnce) {
   const auto put = [&](uint64_t number, std::string_view kind, std::string name) {
     pb::NodeRecord node = exec::entity(number, std::move(name));
@@ -397,6 +456,27 @@ TEST_F(OperationsTest, ReplayScoresAnewWhatIsRecentOrHasChanged) {
   must(graph::flush_accesses(engine.store(), engine.shard(), {&later, 1}));
   run(replay);
   EXPECT_TRUE(node(numbered_uuid(1)).attributes.contains("weakened"));
+}
+
+// Other groups wait for a step, and a crash repeats it with all its calls.
+TEST_F(OperationsTest, ReplayAsksTheModelOnlySoMuchInAStep) {
+  for (uint64_t i = 1; i <= 450; ++i) {
+    pb::NodeRecord recent = exec::entity(i, "node");
+    recent.created_at_us = clock.now_us();
+    shard.put(std::move(recent));
+  }
+  for (uint64_t i = 1; i <= 20; ++i) {
+    pb::EdgeRecord recent = exec::fact(1000 + i, 1, 2, "fact");
+    recent.t_created_us = clock.now_us();
+    shard.put(std::move(recent));
+  }
+  model->answer("Element", R"({"importance": 0.5})");
+  const DreamStep step{
+      .engine = shard.engine(), .group_id = "g1", .now_us = clock.now_us(), .dreamer = &dreamer};
+  EXPECT_EQ(must(replay(step)).changes, 100);
+  EXPECT_THAT(model->prompts, SizeIs(10));
+  EXPECT_EQ(run(replay), 470);
+  EXPECT_THAT(model->prompts, SizeIs(10 + 47));
 }
 
 }  // namespace

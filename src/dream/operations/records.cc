@@ -1,9 +1,8 @@
 #include "dream/operations/records.h"
 
 #include <algorithm>
-#include <span>
+#include <limits>
 #include <utility>
-#include <vector>
 
 #include <fmt/core.h>
 
@@ -18,45 +17,92 @@ namespace {
 const Bytes& uuid_of(const pb::NodeRecord& node) { return node.uuid; }
 const Bytes& uuid_of(const pb::EdgeRecord& edge) { return edge.edge_uuid; }
 
+// Ends once `visit` stops it, or `bytes` have been read. Returns the record that it has ended with,
+// or nothing if there are no more.
 template <typename Record>
-Result<> each(const DreamStep& step, std::string_view operation, storage::ElementKind kind,
-              FunctionRef<Result<>(const Uuid16& uuid, const Record& record)> visit) {
+Result<std::optional<Uuid16>> each(
+    const DreamStep& step, std::string_view operation, const graph::GroupList& list, size_t& bytes,
+    FunctionRef<Result<storage::Walk>(const Uuid16& uuid, const Record& record)> visit) {
   const graph::Store& store = step.engine->store();
   const Bytes tag = graph::AclTag::group_for(step.group_id).to_bytes();
-  const auto look_at = [&](const Uuid16& uuid, ByteView row) -> Result<> {
+  const auto look_at = [&](const Uuid16& uuid, ByteView row) -> Result<storage::Walk> {
     const auto record = wire::decode<Record>(row);
     if (!record) {
       return fail(
           malformed_job(fmt::format("{}: undecodable {} record", operation,
-                                    kind == storage::ElementKind::kNode ? "node" : "edge")));
+                                    list.kind == storage::ElementKind::kNode ? "node" : "edge")));
     }
-    if (record->acl_tag != tag) return {};
+    if (record->acl_tag != tag) return storage::Walk::kContinue;
     if (uuid_of(*record) != uuid.view()) {
       return fail(malformed_job(fmt::format("{}: element uuid is not 16 bytes", operation)));
     }
     return visit(uuid, *record);
   };
+  std::optional<Uuid16> last;
   rivize::Txn txn = store.begin();
-  Result<> outcome;
-  TRY(graph::scan_group({txn, store, step.engine->shard()},
-                        {.group_id = step.group_id, .kind = kind},
+  TRY(graph::scan_group({txn, store, step.engine->shard()}, list,
                         [&](const Uuid16& uuid, ByteView row) -> Result<storage::Walk> {
-                          outcome = look_at(uuid, row);
-                          return outcome ? storage::Walk::kContinue : storage::Walk::kStop;
+                          bytes -= std::min(bytes, row.size());
+                          const storage::Walk walk = TRY(look_at(uuid, row));
+                          if (walk == storage::Walk::kContinue && bytes > 0) return walk;
+                          last = uuid;
+                          return storage::Walk::kStop;
                         }));
-  return outcome;
+  return last;
+}
+
+template <typename Record>
+Result<> each_of_all(const DreamStep& step, std::string_view operation,
+                     const graph::GroupList& list,
+                     FunctionRef<Result<>(const Uuid16& uuid, const Record& record)> visit) {
+  size_t bytes = std::numeric_limits<size_t>::max();
+  TRY(each<Record>(step, operation, list, bytes,
+                   [&](const Uuid16& uuid, const Record& record) -> Result<storage::Walk> {
+                     TRY(visit(uuid, record));
+                     return storage::Walk::kContinue;
+                   }));
+  return {};
 }
 
 }  // namespace
 
 Result<> each_node(const DreamStep& step, std::string_view operation,
-                   FunctionRef<Result<>(const Uuid16& uuid, const pb::NodeRecord& node)> visit) {
-  return each<pb::NodeRecord>(step, operation, storage::ElementKind::kNode, visit);
+                   FunctionRef<Result<>(const Uuid16& uuid, const pb::NodeRecord& node)> visit,
+                   uint16_t label) {
+  return each_of_all<pb::NodeRecord>(step, operation, {.group_id = step.group_id, .label = label},
+                                     visit);
 }
 
 Result<> each_edge(const DreamStep& step, std::string_view operation,
                    FunctionRef<Result<>(const Uuid16& uuid, const pb::EdgeRecord& edge)> visit) {
-  return each<pb::EdgeRecord>(step, operation, storage::ElementKind::kEdge, visit);
+  return each_of_all<pb::EdgeRecord>(
+      step, operation, {.group_id = step.group_id, .kind = storage::ElementKind::kEdge}, visit);
+}
+
+Result<std::optional<Bytes>> each_of_piece(
+    const DreamStep& step, std::string_view operation,
+    FunctionRef<Result<storage::Walk>(const Uuid16& uuid, const pb::NodeRecord& node)> visit_node,
+    FunctionRef<Result<storage::Walk>(const Uuid16& uuid, const pb::EdgeRecord& edge)> visit_edge) {
+  // A checkpoint is the last record of a piece, behind the letter of its kind.
+  constexpr char kNode = 'n';
+  constexpr char kEdge = 'e';
+  const auto checkpoint = [](char kind, const Uuid16& last) { return kind + last.to_bytes(); };
+  char kind = kNode;
+  std::optional<Uuid16> after;
+  if (step.checkpoint && !step.checkpoint->empty()) {
+    kind = step.checkpoint->front();
+    after = Uuid16::from_bytes(ByteView(*step.checkpoint).substr(1));
+  }
+  size_t bytes = 32 << 20;
+  graph::GroupList list{.group_id = step.group_id, .after = after};
+  if (kind == kNode) {
+    const auto last = TRY(each<pb::NodeRecord>(step, operation, list, bytes, visit_node));
+    if (last) return checkpoint(kNode, *last);
+    list.after.reset();
+  }
+  list.kind = storage::ElementKind::kEdge;
+  const auto last = TRY(each<pb::EdgeRecord>(step, operation, list, bytes, visit_edge));
+  return last ? std::optional(checkpoint(kEdge, *last)) : std::nullopt;
 }
 
 std::string text_of(const pb::NodeRecord& node) {

@@ -1,5 +1,5 @@
 // REPLAY scores anew how much each element matters: by how it was used, and for the best of them
-// also by what the model makes of it.
+// also by what the model makes of it. Each step takes the next piece of the group.
 
 #include <algorithm>
 #include <cmath>
@@ -10,8 +10,10 @@
 
 #include <fmt/core.h>
 
+#include "base/text/excerpt.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
+#include "enrich/stages/turn.h"
 #include "graph/learning/access.h"
 #include "graph/records.h"
 
@@ -20,6 +22,9 @@ namespace {
 
 constexpr std::string_view kReplay = "replay";
 constexpr int64_t kRecentUs = int64_t{7} * 24 * 3600 * 1'000'000;
+// Of each piece. The model is asked about a tenth of them, one after the other, and other groups
+// wait meanwhile.
+constexpr size_t kMaxRecent = 100;
 constexpr size_t kMaxDrifted = 128;
 constexpr uint64_t kTokensPerAnswer = 16;
 
@@ -53,13 +58,14 @@ float stored_salience(const Attributes& attributes) {
   return salience ? static_cast<float>(*salience) : 0;
 }
 
-Result<std::vector<Element>> score_all(const DreamStep& step) {
+// Returns the checkpoint for the next step, or nothing at the end of the group.
+Result<std::optional<Bytes>> score_piece(const DreamStep& step, std::vector<Element>& elements) {
   const int64_t now_ms = step.now_us / 1000;
   const graph::GroupDigest group = storage::group_digest(step.group_id);
-  std::vector<Element> elements;
+  size_t recent = 0;
   rivize::Txn txn = step.engine->store().begin();
   const auto add = [&](const Uuid16& uuid, bool is_edge, int64_t created_us,
-                       const Attributes& attributes) -> Result<> {
+                       const Attributes& attributes) -> Result<storage::Walk> {
     const auto stored = TRY(graph::get_stats(step.engine->at(txn), group, uuid));
     const pb::Stats stats = stored.value_or(pb::Stats{});
     const float salience = graph::salience_terms(stats, now_ms).total;
@@ -70,15 +76,17 @@ Result<std::vector<Element>> score_all(const DreamStep& step) {
                         .is_recent = was_used || step.now_us - created_us <= kRecentUs,
                         .salience = salience,
                         .drift = std::abs(salience - stored_salience(attributes))});
-    return {};
+    recent += elements.back().is_recent;
+    return recent < kMaxRecent ? storage::Walk::kContinue : storage::Walk::kStop;
   };
-  TRY(each_node(step, kReplay, [&](const Uuid16& uuid, const pb::NodeRecord& node) {
-    return add(uuid, false, node.created_at_us, node.attributes);
-  }));
-  TRY(each_edge(step, kReplay, [&](const Uuid16& uuid, const pb::EdgeRecord& edge) {
-    return add(uuid, true, edge.t_created_us, edge.attributes);
-  }));
-  return elements;
+  return each_of_piece(
+      step, kReplay,
+      [&](const Uuid16& uuid, const pb::NodeRecord& node) {
+        return add(uuid, false, node.created_at_us, node.attributes);
+      },
+      [&](const Uuid16& uuid, const pb::EdgeRecord& edge) {
+        return add(uuid, true, edge.t_created_us, edge.attributes);
+      });
 }
 
 // Those that are recent, and those whose salience has changed the most.
@@ -108,7 +116,8 @@ Result<std::string> read_text(const DreamStep& step, const Element& element) {
 Result<> ask_for_importance(const DreamStep& step, std::span<Element> elements) {
   for (Element& element : elements) {
     if (!step.dreamer->may_spend()) break;
-    const std::string text = TRY(read_text(step, element));
+    const std::string whole = TRY(read_text(step, element));
+    const std::string_view text = first_characters(whole, enrich::kMaxTextCharacters);
     const auto verdict = step.dreamer->ask<ImportanceVerdict>(step.dreamer->request(
         "v1", fmt::format("You are scoring how important a memory element is to retain and "
                           "surface, on a scale from 0.0 (trivial, safe to forget) to 1.0 (highly "
@@ -153,7 +162,8 @@ Result<> write(const Element& element, exec::GraphChanges& graph) {
 }  // namespace
 
 Result<DreamPlan> replay(const DreamStep& step) {
-  std::vector<Element> elements = TRY(score_all(step));
+  std::vector<Element> elements;
+  std::optional<Bytes> checkpoint = TRY(score_piece(step, elements));
   keep_active(elements);
 
   const size_t tenth = (elements.size() + 9) / 10;
@@ -167,10 +177,11 @@ Result<DreamPlan> replay(const DreamStep& step) {
     });
     TRY(ask_for_importance(step, std::span(elements).first(tenth)));
   }
-  return DreamPlan{.changes = elements.size(),
-                   .write = [elements = std::move(elements)](size_t i, exec::GraphChanges& graph) {
-                     return write(elements[i], graph);
-                   }};
+  return DreamPlan{
+      .changes = elements.size(),
+      .write = [elements = std::move(elements)](
+                   size_t i, exec::GraphChanges& graph) { return write(elements[i], graph); },
+      .checkpoint = std::move(checkpoint)};
 }
 
 }  // namespace kelbrant::dream

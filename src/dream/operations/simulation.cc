@@ -9,10 +9,12 @@
 
 #include <fmt/core.h>
 
+#include "base/text/excerpt.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "dream/operations/operations.h"
 #include "dream/operations/records.h"
+#include "enrich/stages/turn.h"
 #include "graph/names.h"
 #include "graph/text/unicode.h"
 #include "storage/uuid.h"
@@ -156,7 +158,8 @@ Result<DreamPlan> simulate(const DreamStep& step) {
   std::vector<Memory> memories;  // the best so far, in order
   TRY(each_node(step, kSimulation, [&](const Uuid16& uuid, const pb::NodeRecord& node) -> Result<> {
     if (is_goal(node) || is_plan(node) || is_true(node.attributes, graph::kSpeculative)) return {};
-    Memory memory{.uuid = uuid, .text = text_of(node)};
+    Memory memory{.uuid = uuid};
+    memory.text = first_characters(text_of(node), enrich::kMaxTextCharacters);
     memory.shared_words = std::ranges::count_if(
         words_of(memory.text), [&](const std::string& word) { return goal_words.contains(word); });
     const auto place = std::ranges::lower_bound(memories, memory, comes_before);

@@ -183,6 +183,31 @@ TEST_F(EngineTest, AnInventedHistoryChangesNoFactOfAnotherTenant) {
   }
 }
 
+TEST_F(EngineTest, AFactEndsNothingAnyMoreInTheGroupThatItHasLeft) {
+  const auto history = [](int64_t said_us, char other) {
+    const graph::History told{
+        .tellings = {{.said_us = said_us, .turn = Bytes(16, 't')}, {.turn = "no uuid"}},
+        .bonds = {{numbered_uuid(other).to_bytes(), std::numeric_limits<int64_t>::max()}}};
+    return to_base64(wire::encode(told));
+  };
+  run(fmt::format(
+      "CREATE (:Entity {{uuid: $a, group_id: 'g1'}})\n"
+      "MATCH (a {{uuid: $a}}) "
+      "MERGE (a)-[:R {{uuid: $r, group_id: 'g1', fact: 'Bonn', fact_history: '{}'}}]->(a) "
+      "MERGE (a)-[:R {{uuid: $s, group_id: 'g1', fact: 'Graz', fact_history: '{}'}}]->(a)",
+      history(1'000'000, 's'), history(5'000'000, 'r')));
+  constexpr std::string_view kBonn = "MATCH ()-[r {uuid: $r}]->() RETURN r.invalid_at";
+  run("MATCH ()-[s {uuid: $s}]->() SET s.valid_at = 4000000");
+  EXPECT_EQ(run(kBonn), "r.invalid_at\ntime(4000000)\n");
+  run("MATCH ()-[s {uuid: $s}]->() SET s.group_id = 'g2'");
+  EXPECT_EQ(run(kBonn), "r.invalid_at\nnull\n");
+  for (const std::string_view change : {"SET s.valid_at = 3000000", "DELETE s"}) {
+    EXPECT_EQ(run(fmt::format("MATCH ()-[s {{uuid: $s}}]->() {}", change)),
+              "1 rows, 0 created, 1 batches\n");
+    EXPECT_EQ(run(kBonn), "r.invalid_at\nnull\n") << change;
+  }
+}
+
 TEST_F(EngineTest, WhatGoesWithADeletedNodeCountsAsMemoryOfTheScript) {
   const graph::History longest{.tellings = std::vector<graph::Telling>(4096)};
   struct Case {

@@ -50,6 +50,11 @@ void GraphChanges::remove_edge(const Uuid16& uuid) {
   removed_.insert(uuid);
 }
 
+void GraphChanges::give_away_edge(const Uuid16& uuid) {
+  remove_edge(uuid);
+  given_away_.insert(uuid);
+}
+
 pb::NodeRecord GraphChanges::new_node(const Uuid16& uuid, uint32_t label) const {
   return {.uuid = uuid.to_bytes(),
           .labels = {label},
@@ -157,6 +162,7 @@ void GraphChanges::finish() && {
   }
   std::ranges::move(claims_, std::back_inserter(batch_.effects));
   for (const Uuid16& uuid : removed_) {
+    if (given_away_.contains(uuid)) continue;
     batch_.add(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));
   }
 }

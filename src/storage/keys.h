@@ -178,13 +178,19 @@ inline constexpr uint16_t kRelationIndex = 0xfffd;
 inline constexpr uint16_t kDetachedSessionIndex = 0xfffe;
 inline constexpr uint16_t kUniqueEntityIndex = 0xffff;
 
-// Lists the facts of a source by their relation, those first that have no end.
+// Lists the facts of a source by their relation and by when they end, those without an end last.
 inline Key relation_prefix(uint32_t shard, const Uuid16& source, std::string_view relation) {
   return Key::of(shard, kRelationIndex, source, fnv1a64(relation));
 }
+inline Key relation_until(uint32_t shard, const Uuid16& source, std::string_view relation,
+                          std::optional<int64_t> end_us) {
+  constexpr uint64_t kSign = uint64_t{1} << 63;  // negative numbers come first
+  const int64_t last_us = end_us.value_or(std::numeric_limits<int64_t>::max());
+  return Key::of(relation_prefix(shard, source, relation), static_cast<uint64_t>(last_us) ^ kSign);
+}
 inline Key relation_key(uint32_t shard, const Uuid16& source, std::string_view relation,
-                        bool has_end, const Uuid16& fact) {
-  return Key::of(relation_prefix(shard, source, relation), static_cast<uint8_t>(has_end), fact);
+                        std::optional<int64_t> end_us, const Uuid16& fact) {
+  return Key::of(relation_until(shard, source, relation, end_us), fact);
 }
 
 inline Key unique_entity_key(uint32_t shard, std::string_view group_id,

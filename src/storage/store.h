@@ -31,8 +31,8 @@ namespace kelbrant::storage {
 
 // The format of all keys and values. Each store has this number in a row, and one with another is
 // refused and left as it is. Whoever stores what older programs would misread raises it
-// (docs/contributing.md). Those below 5 were never released.
-inline constexpr uint32_t kRowFormat = 5;
+// (docs/contributing.md). Those below 6 were never released.
+inline constexpr uint32_t kRowFormat = 6;
 
 struct StoreOptions {
   MemoryBudget budget = MemoryBudget::global();

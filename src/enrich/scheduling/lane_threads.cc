@@ -17,8 +17,10 @@ LaneThreads::Progress LaneThreads::recall() {
   waiting_.clear();
   Progress progress{.begun = std::exchange(begun_, {})};
   for (const LaneWork& work : at_work_) {
-    for (const auto& [uuid, checkpoint] : work.episodes) {
-      progress.at_work.push_back({checkpoint.group_id, checkpoint.session_uuid, checkpoint.state});
+    for (const Episode& episode : work.episodes) {
+      const pb::EnrichCheckpoint& checkpoint = episode.second;
+      progress.at_work.push_back({std::string(party_of(episode)), checkpoint.group_id,
+                                  checkpoint.session_uuid, checkpoint.state});
     }
   }
   return progress;
@@ -52,7 +54,7 @@ std::list<LaneWork>::iterator LaneThreads::next_work() {
   if (at_work_.size() + count_ / 8 < count_) return waiting_.begin();
   return std::ranges::find_if(waiting_, [this](const LaneWork& work) {
     mutex_.assume_held();
-    return std::ranges::find(at_work_, work.group_id(), &LaneWork::group_id) == at_work_.end();
+    return std::ranges::find(at_work_, work.party(), &LaneWork::party) == at_work_.end();
   });
 }
 
@@ -65,7 +67,7 @@ void LaneThreads::serve() {
       continue;
     }
     at_work_.splice(at_work_.end(), waiting_, work);
-    begun_.push_back(work->group_id());
+    begun_.emplace_back(work->party());
     {
       const MutexUnlock unlock(mutex_);
       run_(*work);

@@ -8,6 +8,7 @@
 #include <list>
 #include <optional>
 #include <string>
+#include <string_view>
 #include <unordered_set>
 #include <utility>
 #include <vector>
@@ -20,19 +21,27 @@
 
 namespace kelbrant::enrich {
 
+// Who takes turns with others: a group, or all documents together. Each document has a group of its
+// own, and somebody may upload thousands.
+inline std::string_view party_of(const Episode& episode) {
+  const pb::EnrichCheckpoint& checkpoint = episode.second;
+  return checkpoint.filter_snapshot.empty() ? std::string_view(checkpoint.group_id) : "documents:";
+}
+
 // Episodes of one group, each of a different session.
 struct LaneWork {
   std::vector<Episode> episodes;  // at least one
   std::optional<FlushReason> flush = {};
 
   const std::string& group_id() const { return episodes.front().second.group_id; }
+  std::string_view party() const { return party_of(episodes.front()); }
 };
 
 class LaneThreads {
  public:
   using Run = std::function<void(LaneWork& work)>;
 
-  // An eighth of the threads is reserved for groups that have no work running, so that long texts
+  // An eighth of the threads is reserved for parties that have no work running, so that long texts
   // of one group cannot take them all. `alarm` rings after each unit of work.
   LaneThreads(size_t count, Run run, Alarm& alarm)
       : count_(count), run_(std::move(run)), alarm_(alarm) {}
@@ -43,13 +52,14 @@ class LaneThreads {
   LaneThreads& operator=(const LaneThreads&) = delete;
 
   struct Session {
+    std::string party;
     std::string group_id;
     Bytes uuid;
     pb::EnrichState state{};  // when its work was begun
   };
   struct Progress {
     std::vector<Session> at_work;
-    // Groups that have got a thread since the last recall, in order.
+    // The parties that have got a thread since the last recall, in order.
     std::vector<std::string> begun;
   };
 

@@ -143,10 +143,11 @@ Result<size_t> EnrichmentPool::sweep() {
 
 EnrichmentPool::AtWork EnrichmentPool::recall_work() {
   LaneThreads::Progress progress = threads_.recall();
-  for (std::string& group_id : progress.begun) last_begun_[std::move(group_id)] = ++begun_;
+  for (std::string& party : progress.begun) last_begun_[std::move(party)] = ++begun_;
   AtWork at_work;
   for (LaneThreads::Session& session : progress.at_work) {
     ++at_work.groups[session.group_id];
+    ++at_work.parties[std::move(session.party)];
     if (session.state == kPending) at_work.new_turns.insert(session.group_id);
     at_work.sessions.emplace(std::move(session.group_id), std::move(session.uuid));
   }
@@ -208,7 +209,10 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
         "enrichment sweep (shard {}): frontier={} lanes=0 dropped: lease={} mode={} state={} "
         "(prefix filter: {}; empty_session_rows={})",
         worker_->engine().shard(), frontier.size(), dropped.lease, dropped.mode, dropped.state,
-        quoted_text(settings_.group_prefix), std::ranges::count_if(frontier, has_no_session));
+        settings_.group_prefix.empty()
+            ? "None"
+            : fmt::format("Some({})", quoted_text(settings_.group_prefix)),
+        std::ranges::count_if(frontier, has_no_session));
     log_line("  frontier sessions by group: {}", sessions);
   }
 
@@ -227,14 +231,14 @@ Result<std::vector<Episode>> EnrichmentPool::leasable_lanes(const AtWork& at_wor
   return lanes;
 }
 
-// Round-robin over the groups, so that a group with many sessions keeps none of the others waiting.
-// Sessions at work count as turns that the group has had, and the group that has waited longest
-// begins. Within a group, the earliest states go first, so that extractions can be shared.
+// Round-robin over the parties, so that one with many sessions keeps none of the others waiting.
+// Sessions at work count as turns that the party has had, and the one that has waited longest
+// begins. Within a party, the earliest states go first, so that extractions can be shared.
 void EnrichmentPool::take_turns(std::vector<Episode>& lanes, const AtWork& at_work) const {
   std::ranges::sort(lanes, {}, [](const Episode& episode) {
     const pb::EnrichCheckpoint& checkpoint = episode.second;
     return std::tuple<std::string_view, pb::EnrichState, ByteView>(
-        checkpoint.group_id, checkpoint.state, checkpoint.session_uuid);
+        party_of(episode), checkpoint.state, checkpoint.session_uuid);
   });
   struct Place {
     size_t turn = 0;
@@ -246,15 +250,15 @@ void EnrichmentPool::take_turns(std::vector<Episode>& lanes, const AtWork& at_wo
   std::vector<Place> places;
   places.reserve(lanes.size());
   for (size_t i = 0; i < lanes.size(); ++i) {
-    const std::string& group_id = group_of(lanes[i]);
-    if (i > 0 && group_id == group_of(lanes[i - 1])) {
-      // By then, the group has begun later than those that only come to the same turn.
+    const std::string party(party_of(lanes[i]));
+    if (i > 0 && party == party_of(lanes[i - 1])) {
+      // By then, the party has begun later than those that only come to the same turn.
       places.push_back({places.back().turn + 1, places.back().last_begun + begun_, i});
       continue;
     }
-    const auto busy = at_work.groups.find(group_id);
-    const auto last = last_begun_.find(group_id);
-    places.push_back({busy == at_work.groups.end() ? 0 : busy->second,
+    const auto busy = at_work.parties.find(party);
+    const auto last = last_begun_.find(party);
+    places.push_back({busy == at_work.parties.end() ? 0 : busy->second,
                       last == last_begun_.end() ? 0 : last->second, i});
   }
   std::ranges::sort(places);

@@ -55,6 +55,7 @@ class EnrichmentPool {
   struct AtWork {
     std::set<std::pair<std::string, Bytes>> sessions;   // with their groups
     std::map<std::string, size_t, std::less<>> groups;  // how many sessions of each
+    std::map<std::string, size_t> parties;              // and of each party
     std::set<std::string> new_turns;                    // groups with a PENDING episode at work
   };
 
@@ -119,7 +120,7 @@ class EnrichmentPool {
   std::optional<int64_t> next_due_us_;
   std::chrono::nanoseconds rest_{};                       // before the next sweep
   uint64_t begun_ = 0;                                    // units of work, so far
-  std::unordered_map<std::string, uint64_t> last_begun_;  // by group: `begun_` at its last work
+  std::unordered_map<std::string, uint64_t> last_begun_;  // by party: `begun_` at its last work
 
   // Only for the schedule "batch".
   WaitClock waits_;

@@ -67,6 +67,21 @@ TEST_F(PoolTest, TakesTheGroupsInTurn) {
   }
 }
 
+// Each of them has a group of its own, whoever has uploaded it.
+TEST_F(PoolTest, TakesAllDocumentsForOneGroup) {
+  for (uint64_t i = 0; i < 4; ++i) {
+    graph::CanonicalEpisode document = graph::canonicalize_content(i, "key", "text", 0, 1);
+    shard.put({pb::Effect::append_session_message(std::move(document.append)),
+               pb::Effect::put_enrichment(std::move(document.enrichment))});
+  }
+  add_sessions("a", 2);
+  stages->on_run = [](auto&) -> Result<> { return fail(stage_failed("not now")); };
+  EnrichmentPool pool = make_pool({.max_lanes = 1, .batch_size = 1});
+  EXPECT_EQ(must(pool.poll_once()), 0u);
+  EXPECT_THAT(asked_groups(kContextRetrieved),
+              testing::MatchesRegex("a did:[a-z:]+[0-9] a (did:[a-z:]+[0-9] )+"));
+}
+
 TEST(PoolQueue, TellsWhatTurnsWaitFor) {
   const std::string earlier = "an earlier turn of its session";
   const struct {

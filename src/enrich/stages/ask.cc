@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "base/text/excerpt.h"
 #include "enrich/stages/turn.h"
 
 namespace kelbrant::enrich {
@@ -9,6 +10,20 @@ namespace {
 
 constexpr size_t kMaxQuestions = 64;
 constexpr size_t kMaxCharacters = 48'000;
+
+// Cuts what the context quotes of the memory, and returns the characters that are left of it.
+size_t cut(Json& context, size_t most) {
+  size_t left = 0;
+  if (std::string* const text = context.get_ptr<std::string*>()) {
+    text->resize(first_characters(*text, most).size());
+    left = characters(*text);
+  } else if (context.is_structured()) {
+    for (auto part = context.begin(); part != context.end(); ++part) {
+      if (context.is_array() || part.key() != "turn") left += cut(*part, most);
+    }
+  }
+  return left;
+}
 
 bool is_overridden(const std::optional<std::string>& version) {
   return version && version->contains('+');
@@ -28,6 +43,14 @@ bool is_of_turn(const Question& question, const Question& earlier) {
 }
 
 }  // namespace
+
+// Scripts and packs may have stored texts of any length. Learning writes none that is cut here.
+void Asker::shorten(std::vector<Question>& questions) {
+  for (Question& question : questions) {
+    size_t most = kMaxTextCharacters;
+    while (cut(question.context, most) > kMaxCharacters && most > 100) most /= 2;
+  }
+}
 
 std::vector<Asker::SharedRequest> Asker::shared_requests(
     const Prompts& prompts, std::span<const Question> questions) const {

@@ -88,9 +88,11 @@ class Asker {
         model_(std::move(model)) {}
 
   // One answer for each question, in order. A question that gets none even when it is asked alone
-  // fails its episode, and the answer returned for it is empty.
+  // fails its episode, and the answer returned for it is empty. Whatever the memory holds, models
+  // are shown no more of it than they can take.
   template <inference::Answer A>
-  Result<std::vector<A>> ask(const Prompts& prompts, const std::vector<Question>& questions) const {
+  Result<std::vector<A>> ask(const Prompts& prompts, std::vector<Question> questions) const {
+    shorten(questions);
     std::vector<std::optional<A>> slots(questions.size());
     for (const auto& [part, request] : shared_requests(prompts, questions)) {
       const size_t first = part.data() - questions.data();
@@ -130,6 +132,8 @@ class Asker {
     const auto request = TRY(render(prompts.single, question.context));
     return TRY(inference::structured<A>(backend_, request, options_));
   }
+
+  static void shorten(std::vector<Question>& questions);
 
   // Questions that share a call, as many as its limits allow.
   struct SharedRequest {

@@ -60,7 +60,10 @@ inline constexpr size_t kMostOfOneKind = 16;
 // Known facts by how much a new one may mean for them.
 struct RelatedFacts {
   std::vector<pb::EdgeRecord> nearest;  // as many as one question can hold
+  size_t close = 0;                     // the first of them: of the same two or the same relation
   std::vector<pb::EdgeRecord> others;   // that hold, about the same as the first of them
+  // Of all, those that held at the time but do not any more, with the bounds that they had then.
+  std::vector<pb::EdgeRecord> ended;
 };
 
 // Reads records as they were when this was made. One thread uses it.
@@ -75,8 +78,8 @@ class Candidates {
 
   // The facts between the same two entities, whichever way round, then those with the same relation
   // and source, then the `count` that are nearest in meaning of those that share the source, and of
-  // those that share the target. Of many, those are chosen that hold nearest to a time. `admits` is
-  // told whether a fact is one of the first.
+  // those that share the target. Those come first that hold at a time, and then the nearest to it.
+  // `admits` is told whether a fact is one of the first.
   Result<RelatedFacts> related_facts(
       const pb::EdgeRecord& fact, int64_t at_us, std::span<const float> vector, size_t count,
       FunctionRef<bool(const pb::EdgeRecord& known, bool is_about_same)> admits);
@@ -100,6 +103,9 @@ class Candidates {
   // The first edges of a list, whose keys end with them.
   Result<std::vector<Uuid16>> edges_in(graph::Cf list, ByteView prefix, size_t limit);
   Result<std::vector<Uuid16>> facts_from(const Uuid16& source, const Uuid16& target);
+  // Those that have no end, and the nearest that have ended before and after the time.
+  Result<std::vector<Uuid16>> facts_of_relation(const Uuid16& source, std::string_view relation,
+                                                int64_t at_us);
   // The first facts of an entity in the order of its rows. `limit` counts for each direction.
   Result<std::vector<Uuid16>> facts_of(const Uuid16& entity, size_t limit);
 
@@ -113,7 +119,6 @@ class Candidates {
   exec::Engine& engine_;
   const SearchScopes scopes_;
   rivize::Txn txn_;
-  const int64_t now_us_;
 };
 
 }  // namespace kelbrant::enrich

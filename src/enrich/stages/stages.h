@@ -1,8 +1,8 @@
 // What a turn goes through to become part of the graph. Each stage leads from one state of the
 // episode's checkpoint to the next, in two halves:
 //
-//   run       reads, searches and asks the models. It writes nothing.
-//   effects   says, inside the write gate, what the output means for the graph as it is by then.
+//   run     reads, searches and asks the models. It writes nothing.
+//   write   changes the graph as the output means for it, inside the write gate.
 //
 // What is between them, such as leases and retries, is the worker's.
 //

@@ -22,7 +22,6 @@ namespace {
 constexpr size_t kMaxTextBytes = 512 << 10;
 constexpr size_t kOverlapCharacters = 400;
 constexpr size_t kEarlierTurnCharacters = 500;
-constexpr int64_t kTurnLifetimeUs = int64_t{30} * 24 * 3600 * 1'000'000;
 
 bool continues_character(char c) { return (c & 0xc0) == 0x80; }
 
@@ -131,7 +130,7 @@ Result<bool> is_kept_from_models(const graph::ShardView& at, const graph::Uuid16
 }
 
 int64_t reference_time_us(const pb::SessionMessage& turn) {
-  return turn.t_ref_us != 0 ? turn.t_ref_us : turn.expires_at_us - kTurnLifetimeUs;
+  return turn.t_ref_us != 0 ? turn.t_ref_us : graph::ingest_time_us(turn);
 }
 
 inference::Json SessionContext::context(std::string_view window, std::string_view subject) const {

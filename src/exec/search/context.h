@@ -64,6 +64,10 @@ class SearchContext {
   // occurs in both. What lies at the other end may be out of scope.
   Result<const Links*> links(const Uuid16& node);
 
+  // Whether an edge that the caller may see can be a result: it counts at the time that the search
+  // looks at, and later turns can end it.
+  bool is_answer(const EdgeFields& edge) const { return edge.is_answer && view.is_visible(edge); }
+
   // The factor of the edge's weight in a walk; nothing if the read mode or the profile excludes it.
   std::optional<float> follow(const EdgeFields& edge) const;
 

@@ -50,10 +50,9 @@ class Admission {
   Result<> outcome_;
 };
 
-// Whether the edge is an answer that the caller may see, and counts at the time of the search.
 Result<bool> admits_edge(SearchContext& context, const Uuid16& uuid) {
   const EdgeFields* edge = TRY(context.edge(uuid));
-  return edge && edge->is_answer && context.view.is_visible(*edge);
+  return edge && context.is_answer(*edge);
 }
 
 Result<Leg> bm25_leg(SearchContext& context, const pb::Retriever& retriever,

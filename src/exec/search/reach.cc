@@ -45,7 +45,7 @@ Result<std::vector<Candidate>> emit_incident_edges(SearchContext& context,
   for (const Candidate& node : nodes) {
     std::vector<Uuid16> facts;
     for (const Link& link : *TRY(context.links(node.uuid))) {
-      if (link.fields.etype == graph::etypes::kRelatesTo && context.view.is_visible(link.fields)) {
+      if (link.fields.etype == graph::etypes::kRelatesTo && context.is_answer(link.fields)) {
         facts.push_back(link.edge);
       }
     }

@@ -467,7 +467,21 @@ TEST_F(SearchTest, WhatDreamsHaveCondensedIsNoAnswer) {
   condensed.attributes.insert_or_assign("consolidated_at", pb::PValue::int_value(1));
   shard_.put(condensed);
   shard_.put(fact(1001, 1, 2, "Ada has lived in Berlin"));
-  EXPECT_THAT(found(request("Berlin", {bm25("edge_name_and_fact")})), ElementsAre(1001));
+  shard_.put({pb::Effect::put_unique_entity({.group_id = "g1",
+                                             .normalized_name = "the user",
+                                             .uuid = numbered_uuid(1).to_bytes()})});
+  for (pb::Retriever retriever :
+       {bm25("edge_name_and_fact"), from(RetrieverKind::kBfs, {1}), from(RetrieverKind::kPpr, {1}),
+        from(RetrieverKind::kSubject, {})}) {
+    retriever.emit_incident_edges = true;
+    pb::SearchRequest berlin = request("Berlin", {retriever});
+    berlin.recipe->context_depth = 1;
+    const SearchOutcome outcome = search(berlin);
+    ASSERT_THAT(numbers(outcome.results), ElementsAre(1001)) << std::to_underlying(retriever.kind);
+    for (const pb::ContextNeighbor& neighbor : outcome.results[0].context) {
+      EXPECT_NE(neighbor.uuid, text_of(1000));
+    }
+  }
 }
 
 // Each thread owns a group, and knows at any time what a search of it has to find.

@@ -88,8 +88,8 @@ std::vector<Key> index_entries_for_edge(uint32_t shard, const pb::EdgeRecord& ed
   const auto uuid = storage::Uuid16::from_bytes(edge.edge_uuid);
   const auto source = storage::Uuid16::from_bytes(edge.src);
   if (edge.etype == etypes::kRelatesTo && uuid && source) {
-    entries.push_back(storage::keys::relation_key(shard, *source, edge.name,
-                                                  edge.t_invalid_us.has_value(), *uuid));
+    entries.push_back(
+        storage::keys::relation_key(shard, *source, edge.name, edge.t_invalid_us, *uuid));
   }
   return entries;
 }

@@ -86,7 +86,11 @@ void EnrichedShard::advance(std::vector<Episode>& episodes, pb::EnrichState to) 
     const pb::EnrichState target = next_state(episodes.front().second.state);
     auto outputs = must(stages_->run(target, episodes, {}));
     for (size_t i = 0; i < episodes.size(); ++i) {
-      commit(target, episodes[i], must(std::move(outputs[i])));
+      Bytes output = must(std::move(outputs[i]));
+      while (must(stages_->is_stale(target, episodes[i], output, {}))) {
+        output = must(must(stages_->run(target, {&episodes[i], 1}, {})).front());
+      }
+      commit(target, episodes[i], std::move(output));
     }
   }
 }

@@ -156,6 +156,9 @@ function State({ of: turn }: { of: EnrichmentCheckpointInfo }) {
         {isLearned(turn) ? enumName(EnrichState, turn.state) : "not to be learned"}
       </Badge>
       {turn.lastError && <div>{turn.lastError}</div>}
+      {turn.state === EnrichState.FAILED && (
+        <div className="weak small">given up until ReplayEnrichment is called for it</div>
+      )}
       {turn.leaseWorker && (
         <div className="weak small">
           held by {turn.leaseWorker} until {time(turn.leaseExpiresAtUs)}

@@ -518,6 +518,23 @@ FAILING_SYNCS = """
     int fsync(int file) { return do_sync(SYS_fsync, file); }
     int fdatasync(int file) { return do_sync(SYS_fdatasync, file); }
     """
+CLOCK_THAT_IS_SET = """
+    #define _GNU_SOURCE
+    #include <sys/syscall.h>
+    #include <time.h>
+    #include <unistd.h>
+    int clock_gettime(clockid_t clock, struct timespec* time) {
+      const int outcome = syscall(SYS_clock_gettime, clock, time);
+      if (clock == CLOCK_REALTIME && access("set-back", F_OK) == 0) time->tv_sec -= 3600;
+      return outcome;
+    }
+    """
+
+
+def preload(source):
+    """The environment of a node in which these functions take the place of the system's."""
+    run("cc", "-shared", "-fPIC", "-xc", "-", "-o", "preload.so", given=source.encode())
+    return {"LD_PRELOAD": os.path.abspath("preload.so")}
 
 
 class Turns:
@@ -903,10 +920,7 @@ def a_node_without_a_leader_names_none():
 
 @check
 def a_failed_sync_ends_the_node_once_syncs_succeed():
-    with open("syncs.c", "w") as source:
-        source.write(FAILING_SYNCS)
-    run("cc", "-shared", "-fPIC", "-o", "syncs.so", "syncs.c")
-    with Node(LD_PRELOAD=os.path.abspath("syncs.so")) as node:
+    with Node(**preload(FAILING_SYNCS)) as node:
         turns = Turns(node.call)
         turns.add()
         open("syncs-fail", "w").close()
@@ -916,3 +930,28 @@ def a_failed_sync_ends_the_node_once_syncs_succeed():
         expect_end(node)
         turns.add()
         turns.expect_all()
+
+
+@check
+def a_node_without_its_directory_ends():
+    with Node() as node:
+        turns = Turns(node.call)
+        turns.add()
+        os.rename("data", "aside")
+        expect(node.process.wait(60), 1)
+        os.rename("aside", "data")
+        node.start()
+        turns.expect_all()
+
+
+@check
+def nodes_whose_clock_is_set_back_begin_anew():
+    with Cluster(3, **preload(CLOCK_THAT_IS_SET)) as cluster:
+        turns = Turns(cluster.call)
+        turns.add()
+        open("set-back", "w").close()
+        for node in cluster.nodes:
+            eventually(lambda: "this process begins anew" in node.output())
+        turns.add()
+        turns.expect_all()
+        assert all(node.is_running() for node in cluster.nodes)

@@ -55,6 +55,32 @@ def a_cluster_grows_from_one_node_until_any_may_die():
 
 
 @check
+def wrong_peers_can_be_corrected_until_the_cluster_has_formed():
+    nobody = ",9=http://127.0.0.1:1"
+
+    def start_with_wrong_peers(node):
+        right = node.flags
+        node.flags = [flag + nobody if flag.startswith("0=") else flag for flag in right]
+        node.start()
+        node.kill()
+        node.flags = right
+
+    cluster = Cluster(2)
+    for node in cluster.nodes:
+        start_with_wrong_peers(node)
+    with cluster:
+        cluster.call("AddEpisode", group_id="g", session_id="s", content=b"hello")
+
+    port = FreePort()
+    node = Node("--node-id", "0", "--peers", f"0=http://{port.address}", data_dir="alone", port=port)
+    start_with_wrong_peers(node)
+    node.flags = []
+    with node:
+        eventually(lambda: accepts(node.client.AddEpisode, group_id="g", session_id="s",
+                                   content=b"hello"))
+
+
+@check
 def nodes_join_over_tls():
     with Cluster(1, "--tls", "auto", "--tls-accept-first") as cluster:
         keep(cluster, "alone")

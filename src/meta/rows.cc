@@ -76,7 +76,10 @@ Result<> write_node(Txn& txn, const Store& store, const pb::NodeInfo& node) {
 }
 
 Result<std::vector<pb::ShardInfo>> read_shards(Txn& txn, const Store& store) {
-  return read_all<pb::ShardInfo>(txn, store, StateTag::kShard);
+  auto shards = TRY(read_all<pb::ShardInfo>(txn, store, StateTag::kShard));
+  // No node could start that took a forged row of the meta group for a shard.
+  std::erase_if(shards, [](const auto& shard) { return shard.shard_id == kMetaShard; });
+  return shards;
 }
 
 Result<> write_shard(Txn& txn, const Store& store, const pb::ShardInfo& shard) {

@@ -104,6 +104,13 @@ TEST_F(StateMachineTest, ListsAreInOrderAndWithoutDamagedRows) {
   EXPECT_EQ(nodes[2].node_id, 256);
 }
 
+TEST_F(StateMachineTest, TheMetaGroupIsNoShard) {
+  for (const uint32_t id : {0, 1}) state_.apply(&Cmd::set_upsert_shard, {{{id}}});
+  const auto shards = state_.read(read_shards);
+  ASSERT_EQ(shards.size(), 1);
+  EXPECT_EQ(shards[0].shard_id, 1);
+}
+
 TEST_F(StateMachineTest, ANodeThatReportsItselfKeepsItsStanding) {
   const pb::NodeInfo before{
       .node_id = 2, .addr = "http://old", .capacity = 5, .status = pb::NodeStatus::kDraining};

@@ -23,6 +23,7 @@
 #include "node/first_start.h"
 #include "node/group_store.h"
 #include "node/known_members.h"
+#include "node/parts.h"
 #include "raft/net/shard_host.h"
 #include "storage/format.h"
 
@@ -175,9 +176,13 @@ Outcome<> open(Node& node) {
   const Past past = TRY(begin_start(dir, *cluster.node_id, has_peers));
   const auto members = std::make_shared<KnownMembers>(dir);
   TRY(set_aside_damaged_logs(raft_dir(dir), *members));
-  const auto remember = [members](raft::GroupId group, const raft::ConfState& conf,
-                                  const raft::PeerDirectory& known) {
-    return members->remember(group, conf, known);
+  const bool has_begun = past == Past::kKnown;
+  const auto remember = [=, id = *cluster.node_id](raft::GroupId group, const raft::ConfState& conf,
+                                                   const raft::PeerDirectory& known) -> Outcome<> {
+    TRY(members->remember(group, conf, known));
+    // Until some group has elected a leader, its members are only those of the flags.
+    if (has_peers && !has_begun && conf.index > 0) return end_first_start(dir, id);
+    return {};
   };
   const std::shared_ptr<raft::ShardHost> host =
       TRY(in_context(opening_group(dir), raft::ShardHost::new_unserved(
@@ -188,6 +193,8 @@ Outcome<> open(Node& node) {
                                               .tls = node.tls,
                                               .remember_members = remember,
                                               .gated_plaintext = cluster.has_gated_plaintext()})));
+  node.handles.host = host;
+  watch_clock(node);  // before the first connection to another node
 
   TRY(make_private_dir(dir, "meta"));
   const std::shared_ptr<storage::Store> meta =
@@ -210,14 +217,12 @@ Outcome<> open(Node& node) {
   for (const pb::ShardInfo& shard : shards) {
     node.shards.push_back(TRY(opener.open(shard.shard_id)));
   }
-  node.is_open = past != Past::kNone || has_peers;
-  if (past != Past::kKnown && node.is_open) TRY(end_first_start(dir, *cluster.node_id));
+  node.is_open = has_begun || has_peers;
 
   host->raft_transport_service()->add_to(node.routes);
   if (const auto allowed = cluster.check_peers_allowed(); !allowed) {
     node.handles.why_alone = allowed.error().message();
   }
-  node.handles.host = host;
   node.handles.routing = routing;
   node.handles.meta =
       std::make_shared<meta::MetaGroup>(std::make_shared<meta::RaftMetaProposer>(*host), meta);

@@ -12,6 +12,7 @@
 #include "base/env.h"
 #include "base/files/file.h"
 #include "base/text/text.h"
+#include "base/threads/mutex.h"
 #include "node/group_store.h"
 
 namespace kelbrant::node {
@@ -103,7 +104,11 @@ Outcome<Past> begin_start(const std::string& dir, uint64_t id, bool has_peers) {
   return past;
 }
 
-Outcome<> end_first_start(const std::string& dir, uint64_t id) { return write_owner(dir, id); }
+Outcome<> end_first_start(const std::string& dir, uint64_t id) {
+  static Mutex one_at_a_time;
+  const MutexLock lock(one_at_a_time);
+  return write_owner(dir, id);
+}
 
 Outcome<> await_greeting(const std::string& dir, uint64_t id,
                          const raft::RaftTransportService& service,

@@ -4,6 +4,9 @@
 //   0 starting for the first time  nobody counts yet on anything in it
 //   0 has lost its disk            others count on what node 0 had before
 //
+// With peers, the first start lasts until one of the node's groups has begun, through restarts, too.
+// So whoever has mistyped the peers can correct them.
+//
 // A node that starts alone in an empty directory may not be new. It may have grown to a cluster
 // since, and now its disk is lost or not mounted. It would lead a second, empty cluster at the same
 // address, and confirm writes that the others never get. But they greet it as a member again and
@@ -33,7 +36,8 @@ enum class Past { kNone, kLost, kKnown };
 // would not know the votes in there for its own, and could vote twice.
 raft::Outcome<Past> begin_start(const std::string& dir, uint64_t id, bool has_peers);
 
-// To be called before others can count on the node.
+// To be called before anything is applied that clients or other nodes can count on. More than one
+// group may do so.
 raft::Outcome<> end_first_start(const std::string& dir, uint64_t id);
 
 // For a new node without peers, whose port is open to other nodes and not yet to clients. Fails if

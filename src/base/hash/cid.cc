@@ -85,11 +85,11 @@ Bytes Cid::to_bytes() const {
   return bytes += digest;
 }
 
-std::string Cid::to_text() const {
+std::string Cid::text_of(ByteView bytes) {
   std::string text(1, kBase32Lower);
   uint32_t bits = 0;
   int count = 0;
-  for (const uint8_t byte : to_bytes()) {
+  for (const uint8_t byte : bytes) {
     bits = bits << 8 | byte;
     for (count += 8; count >= 5; count -= 5) text += kAlphabet[bits >> (count - 5) & 31];
   }

@@ -31,7 +31,9 @@ struct Cid {
   static Result<Cid, CidError> from_text(std::string_view text);
 
   Bytes to_bytes() const;
-  std::string to_text() const;
+  std::string to_text() const { return text_of(to_bytes()); }
+  // Of any bytes, also of some that are no CID: a row from another node may hold such.
+  static std::string text_of(ByteView bytes);
 
   bool operator==(const Cid&) const = default;
 

@@ -16,6 +16,7 @@ TEST(Cid, HasOneFormInBytesAndOneAsText) {
   EXPECT_EQ(raw.to_text(), text);
   EXPECT_EQ(Cid::from_bytes(bytes), raw);
   EXPECT_EQ(Cid::from_text(text), raw);
+  EXPECT_EQ(Cid::text_of("\x01"), "bae");  // no CID
 
   const std::string cbor = "bafyreidk2vwtheopohfoxhvg27mucu3q3s7yqlib4eoeh6a7tcaqfk2w34";
   const auto parsed = Cid::from_text(cbor);

@@ -33,6 +33,10 @@ TEST_F(Sessions, TurnsAreNumberedWithinTheirSession) {
               ElementsAre(Pair(255, pb::SessionMessage{.content = "first"}),
                           Pair(256, pb::SessionMessage{.content = "second"})));
 
+  const Uuid16 forged = numbered_uuid(7);
+  add_turn(forged, UINT64_MAX, "the last");
+  EXPECT_FALSE(in_txn(next_session_seq, forged));
+
   store.put(Cf::kSessionBuffer, Key::of(kShard, session, uint8_t{1}));
   constexpr std::string_view kError = "malformed data: session_buffer key is not 28 bytes";
   EXPECT_EQ(error_text(in_txn(next_session_seq, session)), kError);

@@ -51,9 +51,11 @@ class Decision {
     const MemberProgress* const progress = find(node);
     return node == group_.leader || (progress && progress->answering);
   }
+  // Also with its state: a voter that has yet to apply the newest members cannot be elected.
   bool has_caught_up(NodeId node) const {
     const MemberProgress* const progress = find(node);
-    return progress && progress->answering && progress->match >= group_.caught_up;
+    return progress && progress->answering && progress->match >= group_.caught_up &&
+           progress->can_serve;
   }
 
   bool has_majority_without(NodeId leaving) const {
@@ -72,9 +74,8 @@ class Decision {
         return Change{is_up(node) ? ChangeKind::kAddLearner : ChangeKind::kRemove, id};
       }
       if (is_up(node)) continue;
-      const auto heir = std::ranges::find_if(wanted_.voters, [&](NodeId voter) {
-        return has_caught_up(voter) && find(voter)->can_serve;
-      });
+      const auto heir =
+          std::ranges::find_if(wanted_.voters, [&](NodeId voter) { return has_caught_up(voter); });
       if (heir != wanted_.voters.end()) return HandOver{*heir};
     }
     return {};

@@ -35,7 +35,7 @@ struct MembershipState {
   raft::NodeId leader = 0;
   raft::ConfState conf;
   std::vector<raft::core::MemberProgress> progress;  // of the others
-  raft::Index caught_up = 0;                         // a learner that has this entry has caught up
+  raft::Index caught_up = 0;                         // where the log of a learner has caught up
 };
 
 struct HandOver {

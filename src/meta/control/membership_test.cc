@@ -38,7 +38,7 @@ TEST(MembershipTest, TakesOneSafeStepAtATime) {
   const struct {
     Ids voters, learners;
     Ids silent;    // members that do not answer
-    Ids behind;    // that answer, but have not caught up
+    Ids behind;    // that answer, but lack entries, or have many to apply
     Ids up, gone;  // as the directory says
     Ids wanted;
     std::string_view action;
@@ -63,23 +63,29 @@ TEST(MembershipTest, TakesOneSafeStepAtATime) {
       {{1, 2, 3}, {}, {}, {}, {}, {}, {}, "nothing"},
       // The leader keeps its vote as long as it leads, and lets go if its node leaves.
       {{1, 2, 3}, {}, {}, {}, {1, 2, 3}, {}, {2, 3}, "nothing"},
+      {{1, 2}, {}, {}, {2}, {2}, {1}, {2}, "nothing"},
       {{1, 2}, {}, {}, {}, {2}, {1}, {2}, "hand over to 2"},
       {{1, 2, 3}, {}, {2}, {}, {2, 3}, {1}, {2, 3}, "hand over to 3"},
   };
   for (const auto& [voters, learners, silent, behind, up, gone, wanted, action] : cases) {
-    MembershipState group{
-        .leader = 1, .conf = {.voters = voters, .learners = learners}, .caught_up = 10};
-    const auto is_in = [](const Ids& ids, NodeId id) { return std::ranges::count(ids, id) > 0; };
-    for (NodeId id = 2; id <= 4; ++id) {
-      if (!is_in(voters, id) && !is_in(learners, id)) continue;
-      group.progress.push_back(
-          {.id = id, .match = is_in(behind, id) ? 9u : 10u, .answering = !is_in(silent, id)});
-    }
     WantedMembers members{.voters = wanted};
     for (const NodeId id : up) members.nodes.push_back({.node_id = id, .status = kUp});
     for (const NodeId id : gone) members.nodes.push_back({.node_id = id, .status = kDraining});
-    EXPECT_EQ(describe(next_membership_action(group, members)), action)
-        << testing::PrintToString(std::tuple(voters, learners, silent, up, wanted));
+    for (const bool lacks_entries : {false, true}) {
+      MembershipState group{
+          .leader = 1, .conf = {.voters = voters, .learners = learners}, .caught_up = 10};
+      const auto is_in = [](const Ids& ids, NodeId id) { return std::ranges::count(ids, id) > 0; };
+      for (NodeId id = 2; id <= 4; ++id) {
+        if (!is_in(voters, id) && !is_in(learners, id)) continue;
+        const bool is_behind = is_in(behind, id);
+        group.progress.push_back({.id = id,
+                                  .match = is_behind && lacks_entries ? 9u : 10u,
+                                  .answering = !is_in(silent, id),
+                                  .can_serve = !is_behind || lacks_entries});
+      }
+      EXPECT_EQ(describe(next_membership_action(group, members)), action)
+          << testing::PrintToString(std::tuple(voters, learners, silent, up, wanted));
+    }
   }
 }
 

@@ -42,11 +42,7 @@ Cid semantic_cid(ByteView core, std::span<const pb::PackFrameDescriptor> frames)
   return {Cid::Codec::kRaw, Cid::Hash::kBlake3, Bytes(as_view(semantic_root(core, frames)))};
 }
 
-std::string installed_group_id(ByteView pack_cid) {
-  const auto cid = Cid::from_bytes(pack_cid);
-  INVARIANT(cid, "an installed pack has a CID");
-  return "pack:" + cid->to_text();
-}
+std::string installed_group_id(ByteView pack_cid) { return "pack:" + Cid::text_of(pack_cid); }
 
 Id16 installed_uuid(ByteView pack_cid, ByteView local_id) {
   return derive("radizezur/install/v1", pack_cid, local_id);

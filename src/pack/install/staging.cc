@@ -129,9 +129,7 @@ Holding StagingStore::space_of(const std::string& group) const {
 // --- Files of installs ---
 
 std::string StagingStore::path_of(ByteView pack_cid) const {
-  const auto cid = Cid::from_bytes(pack_cid);
-  INVARIANT(cid, "a staged pack has a CID");
-  return dir_ + '/' + cid->to_text() + std::string(kExtension);
+  return dir_ + '/' + Cid::text_of(pack_cid) + std::string(kExtension);
 }
 
 Checked<PersistedStagedArtifact> StagingStore::persist(StagedArtifact artifact,

@@ -378,6 +378,58 @@ def connections_of_strangers_by_the_thousand(alpha):
     del held
 
 
+def http2_frame(kind, flags, stream, payload=b""):
+    return len(payload).to_bytes(3, "big") + bytes([kind, flags]) + stream.to_bytes(4, "big") + payload
+
+
+def http2_header(name, value):
+    return b"\0" + bytes([len(name)]) + name.encode() + bytes([len(value)]) + value.encode()
+
+
+CALL = b"".join(http2_header(*header) for header in {
+    ":method": "POST", ":scheme": "http", ":authority": "localhost",
+    ":path": "/kelbrant.v1.QueryService/Search", "content-type": "application/grpc"}.items())
+HEADERS, CONTINUATION, END_HEADERS = 1, 9, 4
+LONG_HEADER = b"\x40\1a\x7f\xa1\x1e" + b"x" * 4000  # from now on, AGAIN stands for it
+AGAIN = b"\xbe"
+
+
+def send_over_http2(node, *frames):
+    host, port = node.address.split(":")
+    connection = socket.create_connection((host, int(port)))
+    with contextlib.suppress(OSError):  # the node has closed it
+        connection.sendall(b"PRI * HTTP/2.0\r\n\r\nSM\r\n\r\n" + http2_frame(4, 0, 0) + b"".join(frames))
+    return connection
+
+
+@offence
+def headers_of_strangers_that_are_short_only_on_the_wire(alpha):
+    def work():
+        with contextlib.suppress(ConnectionRefusedError):  # the node has ended
+            while True:
+                connection = send_over_http2(
+                    alpha.node, http2_frame(HEADERS, 0, 1, CALL + LONG_HEADER),
+                    *[http2_frame(CONTINUATION, 0, 1, AGAIN * 16_000)] * 8)
+                with contextlib.suppress(OSError):
+                    connection.recv(1 << 16, socket.MSG_WAITALL)
+                connection.close()
+    yield
+    for _ in range(64):
+        threading.Thread(target=work, daemon=True).start()
+    yield
+
+
+@offence
+def calls_of_strangers_that_do_not_end(alpha):
+    yield
+    held = [send_over_http2(
+        alpha.node, http2_frame(HEADERS, END_HEADERS, 1, CALL + LONG_HEADER),
+        *[http2_frame(HEADERS, END_HEADERS, call, CALL + AGAIN * 3) for call in range(3, 2000, 2)])
+        for _ in range(300)]
+    yield
+    del held
+
+
 @check
 def strangers_do_not_stop_a_cluster():
     with Cluster(3, "--tls", "auto", "--tls-accept-first", "--owner-shards", "1") as cluster:

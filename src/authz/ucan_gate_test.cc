@@ -375,6 +375,34 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
   EXPECT_EQ(kept.find(delegation_cid(further).to_bytes()), further);
 }
 
+// Each holder's row tells of one chain only.
+TEST_F(UcanGateTest, WhatFollowsFromTwoGrantsOutlivesTheFirstThatEnds) {
+  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), revocations, clock);
+  const auto put = [&](const Grant& grant) {
+    const Bytes envelope = grant.sign();
+    must(kept.put({{pb::DelegationEnvelope{delegation_cid(envelope).to_bytes(), envelope}}}));
+    return envelope;
+  };
+  const auto is_kept = [&](const Bytes& envelope) {
+    must(kept.tidy());
+    return kept.find(delegation_cid(envelope).to_bytes()).has_value();
+  };
+  const Bytes first = put({.from = kCustodian, .to = kOperator, .expires_s = kNow + 100});
+  const Bytes second = put({.from = kCustodian, .to = kOperator, .expires_s = kNow + 200});
+  put({.from = kOperator, .to = kAgent});
+  const Bytes further = put({.from = kAgent, .to = kStranger});
+  revoke(second);
+  EXPECT_TRUE(is_kept(further));
+  put({.from = kAgent, .to = kStranger, .nonce = {1}});
+
+  // The custodian's own grant comes first, and ends first.
+  put({.from = kCustodian, .to = kAgent, .expires_s = kNow + 10});
+  clock.advance(std::chrono::seconds(11));
+  EXPECT_TRUE(is_kept(further));
+  revoke(first);
+  EXPECT_FALSE(is_kept(further));
+}
+
 TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
   const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), revocations, clock);
   const auto put_all = [&](std::initializer_list<Grant> grants) {

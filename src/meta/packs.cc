@@ -99,8 +99,8 @@ Result<Key> pack_mount_key(std::string_view group_id, ByteView cid) {
     return fail(Error(Error::kInvalidArgument,
                       "invalid arguments: pack mount group_id exceeds u16 key length"));
   }
-  const auto length = static_cast<uint16_t>(group_id.size());
-  return m_state_key(StateTag::kPackMount, length, group_id, cid);
+  const storage::KeyText group(group_id);
+  return m_state_key(StateTag::kPackMount, static_cast<uint16_t>(group.view().size()), group, cid);
 }
 
 Result<std::optional<pb::InstalledPack>> read_installed_pack(Txn& txn, const Store& store,

@@ -153,11 +153,12 @@ Result<> write_revocation(Txn& txn, const Store& store, ByteView delegation_cid,
 
 Result<std::optional<pb::GroupPolicy>> read_group_policy(Txn& txn, const Store& store,
                                                          std::string_view group_id) {
-  return read_one<pb::GroupPolicy>(txn, store, StateTag::kGroupPolicy, group_id);
+  return read_one<pb::GroupPolicy>(txn, store, StateTag::kGroupPolicy, storage::KeyText(group_id));
 }
 
 Result<> write_group_policy(Txn& txn, const Store& store, const pb::GroupPolicy& policy) {
-  return put_record(txn, store, m_state_key(StateTag::kGroupPolicy, policy.group_id), policy);
+  const storage::KeyText group(policy.group_id);
+  return put_record(txn, store, m_state_key(StateTag::kGroupPolicy, group), policy);
 }
 
 Result<std::optional<pb::Keyring>> read_keyring(Txn& txn, const Store& store) {

@@ -16,6 +16,27 @@
 
 namespace kelbrant::storage {
 
+// A text of any length, as callers write them, as a part of a key. Of a long one a key has only the
+// beginning and a hash: tables keep whole keys in memory, the MANIFEST lists them, and merges write
+// them again and again.
+class KeyText {
+ public:
+  static constexpr size_t kLongest = 200;  // that stands in a key as it is
+
+  explicit KeyText(ByteView text) : text_(text) {
+    if (text.size() > kLongest) [[unlikely]]
+      shorten();
+  }
+
+  ByteView view() const { return short_.empty() ? text_ : short_; }
+
+ private:
+  void shorten();
+
+  ByteView text_;
+  Bytes short_;
+};
+
 class Key {
  public:
   // The parts back to back: unsigned numbers and enumerations big-endian at their own width,
@@ -51,6 +72,7 @@ class Key {
 
   static ByteView field(ByteView bytes) { return bytes; }
   static ByteView field(const Uuid16& uuid) { return uuid.view(); }
+  static ByteView field(const KeyText& text) { return text.view(); }
 
   template <std::unsigned_integral T>
   static std::array<char, sizeof(T)> field(T number) {

@@ -1,8 +1,9 @@
 // The key of every row of a shard store, and the parsers that take keys apart again. Writers and
 // readers all come here, so that they agree byte for byte; docs/store.md shows the layouts.
 //
-// Every key begins with its shard. A parser checks the length and every tag, kind and role byte,
-// but not the shard, and answers nothing for a key of another shape.
+// Every key begins with its shard, and none is long: what callers have written stands there as a
+// `KeyText`. A parser checks the length and every tag, kind and role byte, but not the shard, and
+// answers nothing for a key of another shape.
 
 #pragma once
 
@@ -167,11 +168,11 @@ inline bool lists_deleted_edge(ByteView group_key) {
 // `ordval` is what `ordval::encode` gives; `index` is below `kRelationIndex`.
 inline Key range_prefix(uint32_t shard, uint16_t index) { return Key::of(shard, index); }
 inline Key range_prefix_value(uint32_t shard, uint16_t index, ByteView ordval) {
-  return Key::of(shard, index, ordval);
+  return Key::of(shard, index, KeyText(ordval));
 }
 inline Key range_key(uint32_t shard, uint16_t index, ByteView ordval, ElementKind kind,
                      const Uuid16& element) {
-  return Key::of(shard, index, ordval, kind, element);
+  return Key::of(shard, index, KeyText(ordval), kind, element);
 }
 
 inline constexpr uint16_t kRelationIndex = 0xfffd;
@@ -195,8 +196,8 @@ inline Key relation_key(uint32_t shard, const Uuid16& source, std::string_view r
 
 inline Key unique_entity_key(uint32_t shard, std::string_view group_id,
                              std::string_view normalized_name) {
-  return Key::of(shard, kUniqueEntityIndex, static_cast<uint32_t>(group_id.size()), group_id,
-                 normalized_name);
+  return Key::of(shard, kUniqueEntityIndex, static_cast<uint32_t>(group_id.size()),
+                 KeyText(group_id), KeyText(normalized_name));
 }
 inline Key unique_entity_prefix(uint32_t shard, std::string_view group_id) {
   return unique_entity_key(shard, group_id, {});
@@ -204,11 +205,11 @@ inline Key unique_entity_prefix(uint32_t shard, std::string_view group_id) {
 
 // Lists a session whose checkpoints are deleted: only they told to which group its turns belong.
 inline Key detached_session_prefix(uint32_t shard, std::string_view group_id) {
-  return Key::of(shard, kDetachedSessionIndex, static_cast<uint32_t>(group_id.size()), group_id);
+  return Key::of(shard, kDetachedSessionIndex, static_cast<uint32_t>(group_id.size()),
+                 KeyText(group_id));
 }
 inline Key detached_session_key(uint32_t shard, std::string_view group_id, const Uuid16& session) {
-  return Key::of(shard, kDetachedSessionIndex, static_cast<uint32_t>(group_id.size()), group_id,
-                 session);
+  return Key::of(detached_session_prefix(shard, group_id).view(), session);
 }
 
 // v_vec, v_log, v_hnsw
@@ -249,6 +250,7 @@ inline Key pack_cleanup_receipt_key(uint32_t shard, const Blake3Digest& batch) {
   return Key::of(shard, MetaTag::kPackCleanupReceipt, as_view(batch));
 }
 
+// The ids are short: nodes derive them, also from those of clients.
 inline Key dedup_key(uint32_t shard, ByteView request_id) { return Key::of(shard, request_id); }
 
 inline Key revocation_key(uint32_t shard, ByteView revocation_id) {
@@ -259,11 +261,13 @@ inline Key revocation_key(uint32_t shard, ByteView revocation_id) {
 
 inline constexpr uint8_t kEndOfTerm = 0;
 
+// What the keys of a term's postings have between the shard and the zero byte.
+inline Key posting_name(uint8_t field, ByteView term) { return Key::of(field, KeyText(term)); }
 inline Key post_prefix(uint32_t shard, uint8_t field, ByteView term) {
-  return Key::of(shard, field, term, kEndOfTerm);
+  return Key::of(shard, field, KeyText(term), kEndOfTerm);
 }
 inline Key post_key(uint32_t shard, uint8_t field, ByteView term, const Uuid16& element) {
-  return Key::of(shard, field, term, kEndOfTerm, element);
+  return Key::of(shard, field, KeyText(term), kEndOfTerm, element);
 }
 
 inline Key stat_doclen_prefix(uint32_t shard, uint8_t field) {
@@ -273,7 +277,7 @@ inline Key stat_doclen_key(uint32_t shard, uint8_t field, const Uuid16& element)
   return Key::of(shard, tag::Stat::kDocLength, field, element);
 }
 inline Key stat_df_key(uint32_t shard, uint8_t field, ByteView term) {
-  return Key::of(shard, tag::Stat::kDocFrequency, field, term, kEndOfTerm);
+  return Key::of(shard, tag::Stat::kDocFrequency, field, KeyText(term), kEndOfTerm);
 }
 inline Key stat_corpus_key(uint32_t shard, uint8_t field) {
   return Key::of(shard, tag::Stat::kCorpus, field);

@@ -114,13 +114,30 @@ TEST(Keys, HaveTheirStoredLayouts) {
   }
 }
 
-TEST(Keys, HoldNamesOfAnyLength) {
-  for (size_t size = 0; size < 200; ++size) {
+TEST(Keys, HoldNamesUpToALengthAndHashesOfLongerOnes) {
+  for (size_t size = 0; size <= KeyText::kLongest; ++size) {
     const Bytes term(size, 't');
     auto original = std::make_unique<Key>(post_key(kShard, 4, term, kA));
     const Key copy = *original;
     original.reset();
     ASSERT_EQ(copy, layout("S 04") + term + layout("00 A"));
+  }
+  const Bytes term(KeyText::kLongest + 1, 't');
+  const Bytes expected = Bytes(169, 't') + "fa1da036f56183a5a04912fb23953aa4";
+  EXPECT_EQ(post_key(kShard, 4, term, kA), layout("S 04") + expected + layout("00 A"));
+
+  // Texts that begin alike have keys of their own, in every family.
+  const auto keys_with = [](const Bytes& text) {
+    return std::vector<Key>{
+        post_prefix(kShard, 4, text),        stat_df_key(kShard, 4, text),
+        range_prefix_value(kShard, 2, text), unique_entity_key(kShard, "g", text),
+        unique_entity_prefix(kShard, text),  detached_session_prefix(kShard, text)};
+  };
+  const std::vector<Key> some = keys_with(Bytes(1 << 20, 't') + 'a');
+  const std::vector<Key> others = keys_with(Bytes(1 << 20, 't') + 'b');
+  for (size_t i = 0; i < some.size(); ++i) {
+    EXPECT_LT(some[i].size(), 256);
+    EXPECT_NE(some[i], others[i]);
   }
 }
 

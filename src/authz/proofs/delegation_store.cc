@@ -4,6 +4,8 @@
 #include <limits>
 #include <tuple>
 #include <unordered_map>
+#include <unordered_set>
+#include <utility>
 
 #include <fmt/format.h>
 
@@ -78,6 +80,17 @@ struct DelegationStore::Standing {
   bool replaces(const Standing& known, uint64_t now_s) const {
     if (known.until < now_s) return true;
     return account == known.account ? known.until < until : chain.size() == kCidSize;
+  }
+
+  // That of whoever gets a right from the one with this standing. Nothing if no call could name so
+  // long a chain.
+  std::optional<Standing> passed_on(ByteView cid, const KelbrantDid& audience,
+                                    std::optional<uint64_t> expires_s) const {
+    if (!audience.key() || chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) {
+      return std::nullopt;
+    }
+    return Standing{std::min(until, expires_s.value_or(kNever)), account_of(audience),
+                    chain + Bytes(cid)};
   }
 
   uint64_t until = 0;    // in epoch seconds; 0 if no chain leads to the issuer
@@ -163,7 +176,6 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     reached.pop_back();
     Link& link = links[position];
     const Standing by = standing_of(txn, link.issuer);
-    const uint64_t until = std::min(by.until, link.expires_s.value_or(kNever));
     // In the gate's words: whoever holds on to it is told to put it again once it has been removed.
     if (const auto holds = check_expiry(link.expires_s, now_ms); !holds) {
       return fail(Error(Error::kFailedPrecondition, holds.error().text));
@@ -171,14 +183,12 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     if (is_revoked(link.cid)) return refuse(position, "it is revoked");
     const auto verified = verify_envelope(link.envelope, *custodian_);
     if (!verified) return refuse(position, verified.error().message());
-    const Ed25519PublicKey* const holder = link.audience.key();
     link.account = by.account_of(link.audience);
-    // No call can name a longer chain.
-    if (!holder || by.chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) continue;
-    const Standing standing{until, link.account, by.chain + Bytes(link.cid)};
-    const Bytes id = holder_id(*custodian_, *holder);
-    if (standing.replaces(standing_of(txn, link.audience), now_s)) {
-      const Bytes row = standing.encode();
+    const auto standing = by.passed_on(link.cid, link.audience, link.expires_s);
+    if (!standing) continue;
+    const Bytes id = holder_id(*custodian_, *link.audience.key());
+    if (standing->replaces(standing_of(txn, link.audience), now_s)) {
+      const Bytes row = standing->encode();
       link.standing_size = row.size();
       TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(id), row));
     }
@@ -190,8 +200,63 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
   return refuse(waiting.begin()->second, "no chain leads to it from the cluster's custodian");
 }
 
+// A holder's row tells of one chain. Once that is over, another may still lead to him: of two
+// grants one was revoked, and what he has passed on follows from the other, too.
+Result<> DelegationStore::find_other_chains(rivize::Txn& txn, uint64_t now_s) const {
+  if (!custodian_) return {};
+  rivize::ColumnFamily& rows = (*store_)[storage::Cf::kDelegations];
+  std::unordered_set<Bytes> lost;
+  TRY(storage::scan_prefix(txn, rows, key_of(as_view(*custodian_)),
+                           [&](ByteView key, ByteView row) -> rivize::Result<> {
+                             if (standing_in(row).until < now_s) {
+                               lost.emplace(key.substr(storage::keys::kShardSize));
+                             }
+                             return {};
+                           }));
+  if (lost.empty()) return {};
+
+  struct Grant {
+    Bytes cid;
+    KelbrantDid issuer;
+    KelbrantDid audience;
+    std::optional<uint64_t> expires_s;
+  };
+  std::vector<Grant> grants;  // to those holders
+  TRY(storage::scan_prefix(txn, rows, storage::keys::shard_prefix(kShard),
+                           [&](ByteView key, ByteView row) -> rivize::Result<> {
+                             const ByteView cid = key.substr(storage::keys::kShardSize);
+                             if (cid.size() != kCidSize || is_revoked(cid)) return {};
+                             const auto stored = EncodedDelegation::decode(row);
+                             if (!stored) return {};
+                             const Delegation& delegation = stored->delegation;
+                             const Ed25519PublicKey* const holder = delegation.audience.key();
+                             // A node that had no custodian has not checked the signature.
+                             if (holder && lost.contains(holder_id(*custodian_, *holder)) &&
+                                 verify_envelope(row, *custodian_)) {
+                               grants.push_back({Bytes(cid), delegation.issuer, delegation.audience,
+                                                 delegation.expires_s});
+                             }
+                             return {};
+                           }));
+  // The custodian's own come first: the accounts of others may be full.
+  std::ranges::partition(
+      grants, [&](const Grant& grant) { return grant.issuer == KelbrantDid::of_key(*custodian_); });
+  // Each round leads at least one link further.
+  for (bool goes_on = true; std::exchange(goes_on, false);) {
+    for (const Grant& grant : grants) {
+      if (standing_of(txn, grant.audience).until >= now_s) continue;
+      const auto standing =
+          standing_of(txn, grant.issuer).passed_on(grant.cid, grant.audience, grant.expires_s);
+      if (!standing || standing->until < now_s) continue;
+      TRY(txn.put(rows, key_of(holder_id(*custodian_, *grant.audience.key())), standing->encode()));
+      goes_on = true;
+    }
+  }
+  return {};
+}
+
 // A delegation goes with its issuer's right. Otherwise whoever is given a right again and again
-// could pile them up. If there is another chain to the issuer, callers put that one.
+// could pile them up.
 Result<> DelegationStore::tidy() const {
   return retry_conflicts([&] { return try_tidy(); });
 }
@@ -204,6 +269,7 @@ Result<> DelegationStore::try_tidy() const {
     added_since_tidying_.clear();
     return store_->begin(rivize::IsolationLevel::kSnapshot);
   }();
+  TRY(find_other_chains(txn, now_s));
   Usage usage;
   TRY(storage::scan_prefix(
       txn, rows, storage::keys::shard_prefix(kShard),

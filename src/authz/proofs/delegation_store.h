@@ -70,6 +70,7 @@ class DelegationStore {
   Result<> try_put(std::span<const pb::DelegationEnvelope> delegations) const EXCLUDES(mutex_);
   Result<> try_tidy() const EXCLUDES(mutex_);
   Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
+  Result<> find_other_chains(rivize::Txn& txn, uint64_t now_s) const;
   Standing standing_of(rivize::Txn& txn, const KelbrantDid& issuer) const;
   Standing standing_in(ByteView row) const;
   bool is_revoked(ByteView cid) const;

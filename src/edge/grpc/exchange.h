@@ -56,6 +56,9 @@ class Exchange final : public Actor, private Job {
   // How many more bytes of the request the transport may accept now.
   size_t room() const { return window_.room(); }
 
+  // What the call takes beside its messages.
+  size_t memory() const { return sizeof *this + request_.path.size() + request_.headers.size(); }
+
   const Response& response() const { return response_; }
   size_t body_size() { return response_.body().size(); }
   void take_body(size_t count, Bytes& out);

@@ -38,6 +38,10 @@ constexpr uint64_t kResetsPerSecond = 1'000;
 constexpr size_t kMaxQueuedFrames = 4096;
 constexpr size_t kMaxQueuedAnswers = 1 << 16;
 
+// Compressed headers are up to 4,000 times as long once they are read. Those that are somewhat too
+// large get an answer. Beyond this, the connection ends at once.
+constexpr size_t kMostHeaderBytes = 4 * kMaxRequestHeaderBytes;
+
 constexpr size_t kFrameHeaderSize = 9;
 
 ByteView view_of(const uint8_t* data, size_t size) {
@@ -88,6 +92,8 @@ class Stream final : public Carrier, private UploadTurns::Upload {
   }
 
   Exchange& exchange() { return *exchange_; }
+
+  size_t memory() const { return sizeof *this + exchange_->memory(); }
 
   void receive(ByteView body) {
     patience_.is_set() ? open_window(kDrainWindow) : exchange_->receive(body);
@@ -266,7 +272,7 @@ class Http2Session final : public Session {
     }
   }
 
-  size_t memory() const override { return memory_.size(); }
+  size_t memory() const override { return memory_.size() + memory_of_streams_; }
 
   bool finished() const override {
     return nghttp2_session_want_read(session_) == 0 && nghttp2_session_want_write(session_) == 0;
@@ -292,6 +298,8 @@ class Http2Session final : public Session {
               "there is memory for a connection");
     nghttp2_session_callbacks_set_on_begin_headers_callback(on, Callback<&Self::on_headers>::call);
     nghttp2_session_callbacks_set_on_header_callback(on, Callback<&Self::on_header>::call);
+    nghttp2_session_callbacks_set_on_invalid_header_callback(
+        on, Callback<&Self::on_ignored_header>::call);
     nghttp2_session_callbacks_set_on_frame_recv_callback(on, Callback<&Self::on_frame>::call);
     nghttp2_session_callbacks_set_on_data_chunk_recv_callback(on, Callback<&Self::on_data>::call);
     nghttp2_session_callbacks_set_send_data_callback(on, Callback<&Self::send_data>::call);
@@ -332,7 +340,7 @@ class Http2Session final : public Session {
   int on_header(const nghttp2_frame*, const uint8_t* name, size_t name_size, const uint8_t* value,
                 size_t value_size, uint8_t) {
     const Field field{view_of(name, name_size), view_of(value, value_size)};
-    head_weight_ += field.weight();
+    if (!weigh(field)) return NGHTTP2_ERR_CALLBACK_FAILURE;
     head_.too_large = head_weight_ > kMaxRequestHeaderBytes;
     if (field.name == ":method") {
       head_.verb = RequestHead::verb_named(field.value);
@@ -351,11 +359,24 @@ class Http2Session final : public Session {
     return 0;
   }
 
+  int on_ignored_header(const nghttp2_frame*, const uint8_t* name, size_t name_size,
+                        const uint8_t* value, size_t value_size, uint8_t) {
+    const Field field{view_of(name, name_size), view_of(value, value_size)};
+    return weigh(field) ? 0 : NGHTTP2_ERR_CALLBACK_FAILURE;
+  }
+
+  bool weigh(const Field& field) {
+    head_weight_ += field.weight();
+    return head_weight_ <= kMostHeaderBytes;
+  }
+
   int on_frame(const nghttp2_frame* frame) {
     const int32_t id = frame->hd.stream_id;
     if (opens_stream(*frame)) {
       if (streams_.empty()) keep_alive_.on_first_call();
-      streams_.try_emplace(id, connection_, turns_, session_, id, std::move(head_));
+      const auto [stream, is_new] =
+          streams_.try_emplace(id, connection_, turns_, session_, id, std::move(head_));
+      if (is_new) memory_of_streams_ += stream->second.memory();
     }
     if (ends_stream(*frame)) {
       if (Stream* stream = find(id)) stream->end_request();
@@ -384,6 +405,7 @@ class Http2Session final : public Session {
   }
 
   int on_close(int32_t id, uint32_t) {
+    if (const Stream* stream = find(id)) memory_of_streams_ -= stream->memory();
     streams_.erase(id);
     return 0;
   }
@@ -395,6 +417,7 @@ class Http2Session final : public Session {
   ResetFilter filter_{kHttp2Preface.size()};
   UploadTurns turns_{connection_.caller()->loop, kTurnPatience};
   std::unordered_map<int32_t, Stream> streams_;
+  size_t memory_of_streams_ = 0;
   bool broken_ = false;
 
   // The header block being received; HTTP/2 allows one at a time.

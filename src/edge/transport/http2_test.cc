@@ -66,6 +66,22 @@ TEST(Http2, AnswersMalformedBodies) {
   EXPECT_TRUE(eventually([&] { return port.open_handlers() == 0; }));
 }
 
+// One byte can stand for a header that came before, so a block may be far longer than it was sent.
+TEST(Http2, ClosesOnHeadersThatAreMuchTooLarge) {
+  const TestPort port;
+  const std::pair<char, std::string> cases[] = {{'x', "8 Request headers larger than max (16384)"},
+                                                {'\x01', "0"}};  // no value has that: it is ignored
+  for (const auto& [content, status] : cases) {
+    RawHttp2 client(port.address());
+    HeaderMap headers;
+    for (const char* name : {"a", "b", "c", "d"}) headers[name] = Bytes(15'000, content);
+    EXPECT_EQ(client.call("Echo", framed(""), headers).status(), status);
+    headers["e"] = headers["a"];
+    client.open("Echo", headers);
+    EXPECT_FALSE(client.sync());
+  }
+}
+
 TEST(Http2, CarriesGrpcWebWithTheStatusInTheBody) {
   const TestPort port;
   RawHttp2::Stream call =

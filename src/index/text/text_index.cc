@@ -24,12 +24,6 @@ namespace values = storage::values;
 
 constexpr Cf kFollowed[] = {Cf::kTPost, Cf::kTStat, Cf::kGNode, Cf::kGEdge};
 
-Bytes posting_name(const LeafKey& leaf) {
-  Bytes name(1, static_cast<char>(leaf.field));
-  name += leaf.term;
-  return name;
-}
-
 std::optional<AclTag> tag_in(ElementKind kind, ByteView record) {
   const auto tag_of = [](const auto& projection) -> std::optional<AclTag> {
     if (!projection) return std::nullopt;
@@ -88,7 +82,8 @@ Result<> TextIndex::load() {
 Result<TextView> TextIndex::view(std::span<const LeafKey> leaves, const graph::AclFilter& filter) {
   std::vector<Bytes> names;
   names.reserve(leaves.size());
-  for (const LeafKey& leaf : leaves) names.push_back(posting_name(leaf));
+  for (const LeafKey& leaf : leaves)
+    names.push_back(keys::posting_name(leaf.field, leaf.term).to_bytes());
   if (auto view = view_of_resident(names, filter)) return *std::move(view);
 
   std::vector<PostingCache::Term*> terms;
@@ -362,7 +357,7 @@ void TextIndex::move_postings(const RowChange& record, Place from, Place to) {
   const auto text = text_in(record);
   if (!text) return forget_postings();
   for (const auto& [term, frequency] : graph::term_freqs(text->text)) {
-    const Bytes name = posting_name({text->field, term});
+    const storage::Key name = keys::posting_name(text->field, term);
     cache_.patch(name, {from, std::nullopt});
     cache_.patch(name, {to, frequency});
   }

@@ -115,7 +115,10 @@ Result<const TableIndex*> Table::load_index(Pin& pin) const {
   auto index = TRY(read_soundly(klog_, unused, [&]() -> Result<std::unique_ptr<TableIndex>> {
     Pin file_pin;
     const OpenFile& klog = *TRY(open(klog_, file_pin));
-    return TableIndex::load(*klog.file, klog.size, comparator_, store_->blocks_);
+    auto index = TRY(TableIndex::load(*klog.file, klog.size, comparator_, store_->blocks_));
+    // A sound file may still be that of another table.
+    if (!index->is_of(meta_)) return corrupt_table();
+    return index;
   }));
   return store_->indexes_.insert(index_, std::move(index), pin);
 }
@@ -211,6 +214,7 @@ Result<const Table::OpenFile*> Table::open(Part& part, Pin& pin) const {
   }
   auto file = TRY(std::move(opened));
   const uint64_t size = TRY(file->size());
+  if (size != part.size) return corrupt_table();
   return store_->files_.insert(part.descriptor, std::make_unique<OpenFile>(std::move(file), size),
                                pin);
 }

@@ -111,6 +111,7 @@ class Table {
   struct OpenFile;
   struct Part {
     const std::string& path;
+    const uint64_t size;  // as the MANIFEST has it
     CacheSlot<OpenFile> descriptor;
   };
 
@@ -128,8 +129,8 @@ class Table {
   const SstMeta meta_;
   const KeptFor kept_for_;
   const TableFiles files_;
-  mutable Part klog_{files_.klog};
-  mutable Part vlog_{files_.vlog};
+  mutable Part klog_{files_.klog, meta_.klog_bytes};
+  mutable Part vlog_{files_.vlog, meta_.vlog_bytes};
   mutable Mutex loading_index_;  // guards nothing: it spares threads from doing the same work
   mutable std::atomic<bool> discarded_ = false;
 };

@@ -77,6 +77,11 @@ Result<std::unique_ptr<TableIndex>> TableIndex::load(const File& klog, uint64_t 
   return index;
 }
 
+bool TableIndex::is_of(const SstMeta& meta) const {
+  const ByteView last = blocks_.empty() ? ByteView() : separator(block_count() - 1);
+  return footer_.entries == meta.entries && footer_.max_seq == meta.max_seq && last == meta.largest;
+}
+
 // Data blocks follow one another from the start of the file.
 Result<> TableIndex::read_entries(ByteReader& in, uint64_t limit) {
   for (uint64_t count = in.varint(); count > 0; --count) {

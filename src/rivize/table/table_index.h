@@ -18,6 +18,7 @@
 #include "rivize/table/bloom.h"
 #include "rivize/table/cache.h"
 #include "rivize/table/format.h"
+#include "rivize/table/manifest.h"
 
 namespace kelbrant::rivize {
 
@@ -28,6 +29,9 @@ class TableIndex final : public CacheItem {
 
   TableIndex(Comparator comparator, Cache& block_cache);
   ~TableIndex() override;
+
+  // Whether the MANIFEST has the same to say of the table.
+  bool is_of(const SstMeta& meta) const;
 
   const Bloom& bloom() const { return bloom_; }
   bool has_restarts() const { return footer_.has(Footer::kHasRestarts); }

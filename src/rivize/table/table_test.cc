@@ -52,14 +52,21 @@ struct HandMadeTable {
 
 class TableTest : public TableFixture {
  protected:
-  // Makes these bytes the only table, listed as holding everything from "a" to "z".
-  void adopt(ByteView klog) {
+  // Makes these bytes the only table, listed as its footer tells.
+  void adopt(ByteView klog, Bytes largest = "k") {
+    const auto footer = klog.size() < Footer::kSize ? Footer() : footer_of(klog);
     overwrite(kKlog, klog);
-    current = Levels::load(space, {{.id = 1, .max_seq = 9, .smallest = "a", .largest = "z"}});
+    current = Levels::load(space, {{.id = 1,
+                                    .entries = footer.entries,
+                                    .max_seq = footer.max_seq,
+                                    .klog_bytes = klog.size(),
+                                    .vlog_bytes = content_of(kVlog).size(),
+                                    .smallest = "a",
+                                    .largest = footer.entries == 0 ? "" : std::move(largest)}});
   }
 
   Footer footer_of(ByteView klog) {
-    return must(Footer::decode(klog.substr(klog.size() - Footer::kSize)));
+    return Footer::decode(klog.substr(klog.size() - Footer::kSize)).value_or(Footer());
   }
 
   Bytes block_at(ByteView klog, Extent extent) {
@@ -214,7 +221,7 @@ TEST_F(TableTest, ReadsTheOlderForms) {
   const Extent bloom = table.add_block(filter);
   const Extent root =
       table.add_block(table.numbers({kLeafNode, 1, 'a', 1, 1, 'b', 8, 0, data.size}));
-  adopt(table.finish({root, bloom, 2, 8, Footer::kHasBloom | Footer::kBtreeIndex}));
+  adopt(table.finish({root, bloom, 2, 8, Footer::kHasBloom | Footer::kBtreeIndex}), "b");
 
   const TestRows rows = {{"a", 7, "inline"}, {"b", 8, "spilled"}};
   EXPECT_EQ(must(scan(*current)), rows);
@@ -363,6 +370,35 @@ TEST_F(TableTest, AnyDamagedByteGivesAnErrorOrTheRightAnswer) {
       overwrite(path, whole);
     }
   }
+}
+
+// As after a mixed-up restore. All that is in it is sound, but for another table.
+TEST_F(TableTest, AFileOfAnotherTableIsDamage) {
+  std::vector<std::string> reported;
+  options.on_damaged_file = [&](const std::string& path, const Error&) {
+    reported.push_back(path);
+  };
+  const TestRow row{"k", 5, Bytes(600, 'v')};
+  const TestRows others[] = {
+      {{"l", 5, row.value}}, {{"k", 6, row.value}}, {{"k", 5, "v"}}, {row, {"k", 4, row.value}}};
+  for (const TestRows& other : others) {
+    current.reset();
+    reopen();
+    const TableFiles mine = add_table({row})->files();
+    const TableFiles theirs = must(write_table(other))->files();
+    overwrite(mine.klog, content_of(theirs.klog));
+    reported.clear();
+    reopen();
+    EXPECT_EQ(error_text(look_up(*current, "k")), kCorrupt);
+    EXPECT_THAT(reported, ElementsAre(mine.klog));
+  }
+  // The key file does not know its value log, but how long that has to be.
+  current.reset();
+  reopen();
+  const TableFiles mine = add_table({row, {"l", 6, row.value}})->files();
+  overwrite(mine.vlog, content_of(must(write_table({row}))->files().vlog));
+  reopen();
+  EXPECT_EQ(error_text(look_up(*current, "k")), kCorrupt);
 }
 
 TEST_F(TableTest, ReadsAgainWhatMayBeSoundOnTheDisk) {

@@ -13,6 +13,7 @@
 #include "exec/plan_cache.h"
 #include "exec/testing/graph_fixture.h"
 #include "exec/testing/searched_shard.h"
+#include "graph/apply/edges/mirrors.h"
 #include "meta/routing.h"
 #include "meta/slot_map.h"
 #include "storage/uuid.h"
@@ -87,6 +88,14 @@ class CoordinatorTest : public testing::Test {
     std::vector<uint32_t> shards;
     for (const auto& engine : must(plan).shards) shards.push_back(engine->shard());
     return shards;
+  }
+
+  // The answer of all shards, or the error.
+  std::string ask(std::string_view script) const {
+    const auto shards = must(coordinator_.plan_cypher("", Access::kRead, 0)).shards;
+    auto answer = cypher_fanout(shards, *must(exec::make_plan(script)), {}, {});
+    if (!answer) return answer.error().message();
+    return exec::shown(exec::Table{std::move(answer->columns), std::move(answer->rows)});
   }
 
   pb::RoutingTable table_{.epoch = 7};
@@ -173,26 +182,65 @@ TEST_F(CoordinatorTest, MergesWhatAllShardsAnswer) {
   for (uint64_t i = 0; i < 9; ++i) {
     shards_[i % 3].put(exec::entity(i + 1, fmt::format("entity {}", (i * 7) % 9)));
   }
-  const auto ask = [&](std::string_view script) {
-    const auto shards = must(coordinator_.plan_cypher("", Access::kRead, 0)).shards;
-    exec::ExecOutcome answer = must(cypher_fanout(shards, *must(exec::make_plan(script)), {}, {}));
-    return exec::shown(exec::Table{std::move(answer.columns), std::move(answer.rows)});
-  };
   EXPECT_EQ(ask("MATCH (n) RETURN count(n)"), "count\n9");
   EXPECT_EQ(ask("MATCH (n) RETURN n.name ORDER BY n.name DESC LIMIT 3"),
             "n.name\n\"entity 8\"\n\"entity 7\"\n\"entity 6\"");
 }
 
+TEST_F(CoordinatorTest, ARelationshipBetweenTwoShardsIsOneAndBelongsToTheFirst) {
+  pb::EdgeRecord likes = exec::fact(3, 1, 2, "Ada likes Bob");
+  likes.dst_shard = 2;
+  shards_[0].put(exec::entity(1, "Ada"));
+  shards_[0].put(exec::entity(2, "Bob"));
+  shards_[0].put(likes);
+  shards_[1].put(exec::entity(2, "Bob"));
+  shards_[1].put({pb::Effect::mirror(graph::inverse_edge_mirror(2, likes, "RELATES_TO"))});
+
+  const std::string by_uuid = "MATCH (a)-[r {uuid: '00000000-0000-0000-0000-000000000003'}]->(b) ";
+  EXPECT_EQ(ask(by_uuid + "RETURN a.name, r.fact, b.name"),
+            "a.name | r.fact | b.name\n\"Ada\" | \"Ada likes Bob\" | \"Bob\"");
+  EXPECT_EQ(ask("CALL db.index.fulltext.queryRelationships('edge_name_and_fact', 'likes', "
+                "{limit: 5}) YIELD relationship AS r RETURN r.fact"),
+            "r.fact\n\"Ada likes Bob\"");
+
+  // With the target's group it is found there, but a change would be lost.
+  const auto target = shards_[1].engine();
+  EXPECT_EQ(must(target->execute(by_uuid + "RETURN r.fact")).rows.size(), 1);
+  for (const std::string_view change : {"SET r.x = 1", "DELETE r"}) {
+    EXPECT_THAT(error_text(target->execute(by_uuid + std::string(change))),
+                testing::HasSubstr("belongs to the shard of its source"));
+  }
+}
+
+TEST_F(CoordinatorTest, ASearchByWordsFindsTheBestOfAllShardsFirst) {
+  // The longer a text, the lower it ranks.
+  for (uint64_t i = 0; i < 9; ++i) {
+    std::string name = "apple";
+    for (uint64_t pie = 0; pie < i; ++pie) name += " pie";
+    shards_[i % 3].put(exec::entity(i + 1, std::move(name)));
+  }
+  const std::string search =
+      "CALL db.index.fulltext.queryNodes('node_name_and_summary', 'apple', {limit: 3}) YIELD node ";
+  EXPECT_EQ(ask(search + "RETURN size(node.name) AS size"), "size\n5\n9\n13");
+  // What is left out afterwards makes no room for others.
+  EXPECT_EQ(ask(search + "WITH node WHERE size(node.name) > 9 RETURN size(node.name) AS size"),
+            "size\n13");
+  for (const std::string& script :
+       {search + "RETURN count(node)", "UNWIND [1] AS x " + search + "RETURN node.name"}) {
+    EXPECT_THAT(ask(script), testing::HasSubstr("cannot be merged")) << script;
+  }
+}
+
 TEST_F(CoordinatorTest, AllShardsAnswerInTheMemoryOfOneQuery) {
   const auto plan = must(exec::make_plan("UNWIND [1] AS x RETURN $text"));
   const exec::Params params = {{"text", storage::Value(std::string(4'000'000, 'x'))}};
-  exec::QueryMemory memory = exec::memory_of(10 << 20);
+  exec::QueryMemory memory = exec::memory_of(8 << 20);
   std::vector<std::string> outcomes;
   for (const exec::SearchedShard& shard : shards_) {
     outcomes.push_back(error_text(shard.engine()->execute_partial(*plan, params, {}, memory)));
   }
   EXPECT_THAT(outcomes, ElementsAre(kNoError, kNoError,
-                                    "the query keeps more than 10 MiB in memory at a time"));
+                                    "the query keeps more than 8 MiB in memory at a time"));
 }
 
 TEST(CoordinatorOfAJoiner, AnswersForAllShardsOnceItIsAMemberOfEach) {

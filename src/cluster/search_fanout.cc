@@ -142,7 +142,7 @@ Result<std::vector<HydratedResult>> SearchFanout::search_hydrated(Engines engine
   };
   std::vector<RankedResult> ranked =
       TRY(exec::search::rerank(shards.front(), request.recipe->reranker, merged, request.query, {},
-                               home_of))
+                               request.limit, home_of))
           .results;
   if (request.limit > 0 && ranked.size() > request.limit) ranked.resize(request.limit);
 

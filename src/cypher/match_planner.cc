@@ -49,6 +49,15 @@ std::optional<Equality> equality_on(std::string_view var, const Expr& expr) {
   return Equality{property->key, comparison->right, any_of};
 }
 
+bool is_constant(const Expr& expr) {
+  if (ast::as<ast::Literal>(expr) != nullptr || ast::as<ast::Param>(expr) != nullptr) return true;
+  const auto* unary = ast::as<ast::Unary>(expr);
+  const auto* number = unary == nullptr ? nullptr : ast::as<ast::Literal>(*unary->operand);
+  if (number == nullptr || unary->op != ast::UnaryOp::kNeg) return false;
+  return std::holds_alternative<int64_t>(number->value) ||
+         std::holds_alternative<double>(number->value);
+}
+
 // The variable that the expression tests, when it only compares a property of it with a constant or
 // asks for a label, or for any one of several such things. Nothing in it can fail.
 std::optional<std::string_view> tested_variable(const Expr& expr) {
@@ -64,9 +73,7 @@ std::optional<std::string_view> tested_variable(const Expr& expr) {
   }
   const auto* property = ast::as<ast::Property>(*binary->left);
   const auto* object = property == nullptr ? nullptr : ast::as<ast::Ident>(*property->object);
-  const bool constant = ast::as<ast::Literal>(*binary->right) != nullptr ||
-                        ast::as<ast::Param>(*binary->right) != nullptr;
-  if (binary->op != ast::BinOp::kEq || object == nullptr || !constant) return {};
+  if (binary->op != ast::BinOp::kEq || object == nullptr || !is_constant(*binary->right)) return {};
   return object->name;
 }
 

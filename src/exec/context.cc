@@ -3,6 +3,7 @@
 #include <bit>
 #include <utility>
 
+#include "exec/eval/properties.h"
 #include "graph/records.h"
 #include "storage/keys.h"
 
@@ -35,6 +36,21 @@ Result<EdgeRef> ExecContext::load_edge(const Uuid16& uuid) {
   std::optional<pb::EdgeRecord> record = TRY(graph::get_edge(at(), uuid));
   if (!record || !scope.admits(*record)) return nullptr;
   return std::make_shared<const Edge>(uuid, *std::move(record));
+}
+
+Result<EdgeRef> ExecContext::find_edge(const Uuid16& uuid) {
+  EdgeRef edge = TRY(load_edge(uuid));
+  return edge && asks_all_shards && TRY(is_copy(*edge)) ? nullptr : edge;
+}
+
+Result<bool> ExecContext::is_copy(const Edge& edge) {
+  if (!edge.record.group_id.empty()) return false;  // copies have none
+  const Uuid16 src = TRY(bytes_to_uuid(edge.record.src));
+  const Uuid16 dst = TRY(bytes_to_uuid(edge.record.dst));
+  const storage::EdgeEnds ends{src, static_cast<uint16_t>(edge.record.etype), dst};
+  const storage::Key listed =
+      storage::keys::adjacency_key(shard, storage::Role::kSource, ends, edge.uuid);
+  return !TRY(txn.find(store[storage::Cf::kGOut], listed));
 }
 
 Result<std::optional<std::vector<float>>> ExecContext::load_vector(uint8_t vector_kind,

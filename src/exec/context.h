@@ -20,6 +20,7 @@
 #include "graph/builtins/names.h"
 #include "graph/read_mode.h"
 #include "graph/types.h"
+#include "index/text/scorer.h"
 #include "index/text/text_index.h"
 #include "index/vector/registry.h"
 
@@ -40,6 +41,12 @@ struct ScanStats {
   bool operator==(const ScanStats&) const = default;
 };
 
+// What a full-text search has found, the best first, and how much it was asked for.
+struct TextHits {
+  std::vector<index::TextHit> hits;
+  uint64_t limit = 0;
+};
+
 class ExecContext {
  public:
   // The caller has made sure that `txn` is fresh enough. The store outlives the context.
@@ -50,6 +57,15 @@ class ExecContext {
   // records are returned whatever the scope.
   Result<NodeRef> load_node(const Uuid16& uuid);
   Result<EdgeRef> load_edge(const Uuid16& uuid);
+
+  // `load_edge` for one that was not reached from one of its ends. Where all shards are asked, it
+  // counts only on the one that it belongs to.
+  Result<EdgeRef> find_edge(const Uuid16& uuid);
+
+  // Whether the stored relationship is only a copy that helps to find it from its target. It
+  // belongs to the shard of its source, which sends it again, so that a change of the copy would be
+  // lost.
+  Result<bool> is_copy(const Edge& edge);
 
   // `load_node` for a scan that has looked up the node's row already.
   Result<NodeRef> decode_node(const Uuid16& uuid, std::optional<ByteView> row) const;
@@ -80,6 +96,10 @@ class ExecContext {
   rivize::Txn txn;
   AclScope scope;
   graph::ReadMode read_mode;  // every stored edge, unless a search sets it
+  // Whether all shards are asked, and their answers merged (fanout.h). Then the statement's
+  // full-text search leaves its hits here.
+  bool asks_all_shards = false;
+  TextHits text_hits;
   Overlay overlay;
   ScanStats stats;
   QueryMemory memory;

@@ -218,7 +218,7 @@ TEST_F(EngineTest, WhatGoesWithADeletedNodeCountsAsMemoryOfTheScript) {
   };
   for (const Case& each :
        {Case{10, to_base64(wire::encode(longest)), 4 << 20,
-             "the query keeps more than 4 MiB in memory at a time\n"},
+             "the query keeps more than 3 MiB in memory at a time\n"},
         Case{300, "", 64 << 10, "the query keeps more than 0 MiB in memory at a time\n"}}) {
     Value::List uuids;
     for (int i = 0; i < each.relationships; ++i) {

@@ -5,6 +5,7 @@
 #include <iterator>
 #include <string>
 #include <string_view>
+#include <unordered_map>
 #include <unordered_set>
 #include <utility>
 #include <variant>
@@ -39,25 +40,31 @@ struct Rows {
       std::ranges::move(shard.table.rows, std::back_inserter(rows));
       std::ranges::move(shard.sort_keys, std::back_inserter(sort_keys));
       std::ranges::move(shard.hits, std::back_inserter(hits));
+      std::ranges::move(shard.text_hits.hits, std::back_inserter(text_hits.hits));
+      text_hits.limit = std::max(text_hits.limit, shard.text_hits.limit);
     }
   }
 
-  // Each shard has found as many hits as were asked for. The best of them all stay, and come first
-  // unless the rows have an order already.
-  Result<> keep_best_hits(bool is_sorted, const std::stop_token& caller) {
-    if (hits.empty()) return {};
-    constexpr ast::SortKey kBestFirst{.expr = nullptr, .descending = true};
-    std::vector<size_t> order = TRY(ordered(hits, {&kBestFirst, 1}, caller));
-    int64_t count = 0;
-    for (size_t i = 0; i < order.size(); ++i) {
-      const Row& hit = hits[order[i]];
-      if (i == 0 || !values_equal(hit[1], hits[order[i - 1]][1])) ++count;
-      if (count > *hit[2].as<int64_t>()) order.resize(i);
+  // Each shard has found as many hits as were asked for. Of the rows, those that come from the best
+  // of them all stay, and are ordered like these unless they have an order already.
+  void keep_best_hits(bool is_sorted, const std::stop_token& caller) {
+    if (hits.empty()) return;
+    merge_sort(text_hits.hits, 0, [](const auto& a, const auto& b) { return a.score > b.score; });
+    std::unordered_map<Uuid16, size_t> places;
+    for (const index::TextHit& hit : text_hits.hits) {
+      if (places.size() < text_hits.limit) places.try_emplace(hit.element, places.size());
     }
-    if (is_sorted) std::ranges::sort(order);
+    std::vector<size_t> order;
+    for (size_t i = 0; i < hits.size(); ++i) {
+      if (places.contains(hits[i])) order.push_back(i);
+    }
+    if (!is_sorted) {
+      merge_sort(order, 0, [&](size_t a, size_t b) {
+        return !caller.stop_requested() && places.at(hits[a]) < places.at(hits[b]);
+      });
+    }
     rows = picked(rows, order);
     if (!sort_keys.empty()) sort_keys = picked(sort_keys, order);
-    return {};
   }
 
   Result<> remove_duplicates(const std::stop_token& caller) {
@@ -107,7 +114,8 @@ struct Rows {
 
   std::vector<Row> rows;
   std::vector<Row> sort_keys;
-  std::vector<Row> hits;
+  TextHits text_hits;
+  std::vector<Uuid16> hits;
 };
 
 Error not_mergeable(std::string_view why) {
@@ -122,14 +130,22 @@ Result<AggregateFunction> merging_function(const ast::Expr& column) {
   const auto* call = ast::as<ast::FnCall>(column);
   const auto function = call ? aggregate_function(call->name) : std::nullopt;
   if (!function) return fail(not_mergeable("an aggregate nested inside a larger expression"));
-  if (function == AggregateFunction::kAvg) {
-    return fail(not_mergeable("avg() (a mean of per-shard means is not the global mean)"));
-  }
-  if (call->distinct) {
+  if (call->distinct && function != AggregateFunction::kAvg) {
     return fail(not_mergeable(
         fmt::format("DISTINCT {}() (a value on two shards would be double-counted)", call->name)));
   }
-  return function == AggregateFunction::kCount ? AggregateFunction::kSum : *function;
+  switch (*function) {
+    case AggregateFunction::kCount:
+      return AggregateFunction::kSum;
+    case AggregateFunction::kSum:
+    case AggregateFunction::kMin:
+    case AggregateFunction::kMax:
+    case AggregateFunction::kCollect:
+      return *function;
+    case AggregateFunction::kAvg:
+      break;
+  }
+  return fail(not_mergeable("avg() (a mean of per-shard means is not the global mean)"));
 }
 
 Result<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate, std::vector<Row> rows,
@@ -178,6 +194,7 @@ class ClauseCheck {
     for (; last; last = input_of(*last)) clauses.push_back(last);
     for (; !clauses.empty(); clauses.pop_back()) {
       TRY(std::visit([&](const auto& clause) { return add(clause); }, clauses.back()->node));
+      is_first_ = false;
     }
     return {};
   }
@@ -186,6 +203,13 @@ class ClauseCheck {
   bool reads_graph() const { return reads_graph_; }
   // Whether each shard has put its own rows in order.
   bool is_sorted() const { return is_sorted_; }
+  // Whether the rows come from the hits of a full-text search.
+  bool searches() const { return searches_; }
+  // Of equal rows each shard keeps the first, which has to be that of the best hit.
+  Result<> may_be_distinct() const {
+    if (!searches_ || !is_sorted_) return {};
+    return fail(not_mergeable("a DISTINCT follows a full-text search and the ORDER BY of a WITH"));
+  }
 
  private:
   // --- Clauses that find elements ---
@@ -215,6 +239,9 @@ class ClauseCheck {
 
   Result<> add(const plan::ProcedureCall& call) {
     if (!is_fulltext_search(call)) return {};
+    // Which hits are the best of all shards is found out once, not for each row.
+    if (!is_first_) return fail(not_mergeable("a full-text search follows other clauses"));
+    searches_ = true;
     if (call.yields.empty()) bind({"node", "relationship"});
     for (const ast::YieldItem& item : call.yields) {
       if (item.field != "score") bind({item.alias.value_or(item.field)});
@@ -259,6 +286,7 @@ class ClauseCheck {
     for (const plan::ProjectItem& item : project.items) {
       if (is_element(*item.expr)) elements.push_back(item.name);
     }
+    if (project.distinct) TRY(may_be_distinct());
     if (project.distinct && elements.empty()) {
       TRY(refuse("a WITH DISTINCT has no column of nodes or relationships"));
     }
@@ -276,9 +304,14 @@ class ClauseCheck {
     return {};
   }
 
+  Result<> add(const plan::Filter&) { return {}; }
+  Result<> add(const plan::NoOp&) { return {}; }
+
+  // --- All others ---
+
   template <typename Clause>
   Result<> add(const Clause&) {
-    return {};
+    return fail(not_mergeable("a clause that only one shard can answer"));
   }
 
   Result<> refuse(std::string_view why) const {
@@ -311,8 +344,10 @@ class ClauseCheck {
     return name && elements_.contains(name->name);
   }
 
+  bool is_first_ = true;  // the clause that is looked at
   bool reads_graph_ = false;
   bool is_sorted_ = false;
+  bool searches_ = false;
   std::unordered_set<std::string_view> elements_;  // the names that stand for elements
 };
 
@@ -326,8 +361,8 @@ bool is_distinct_return(const cypher::Plan& plan) {
 
 bool reads_graph(const cypher::Plan& plan) {
   ClauseCheck clauses;
-  if (!plan.statements().empty()) (void)clauses.check(plan.statements().back().root);
-  return clauses.reads_graph();
+  if (plan.statements().empty()) return false;
+  return !clauses.check(plan.statements().back().root) || clauses.reads_graph();
 }
 
 Result<PartialTable> execute_partial(const cypher::Plan& plan, ExecContext& context) {
@@ -358,6 +393,11 @@ Result<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> s
     return fail(not_mergeable("ORDER BY / LIMIT on the aggregate"));
   }
 
+  if (aggregate && clauses.searches()) {
+    return fail(not_mergeable("an aggregate over a full-text search"));
+  }
+  if (project && project->distinct) TRY(clauses.may_be_distinct());
+
   Table merged{.columns = std::move(shards.front().table.columns)};
   const std::optional<uint64_t> limit = shards.front().limit;
   if (limit && !sort && clauses.is_sorted()) {
@@ -369,7 +409,7 @@ Result<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> s
     merged.row_count = merged.rows.size();
     return merged;
   }
-  TRY(rows.keep_best_hits(clauses.is_sorted(), caller));
+  rows.keep_best_hits(clauses.is_sorted(), caller);
   if (project && project->distinct) TRY(rows.remove_duplicates(caller));
   if (sort) TRY(rows.sort(sort->keys, caller));
   if (limit && rows.rows.size() > *limit) rows.rows.resize(*limit);

@@ -22,8 +22,12 @@ std::shared_ptr<Account> own_account() {
 QueryMemory::QueryMemory(std::shared_ptr<Account> account)
     : account_(account ? std::move(account) : own_account()), own_(account_) {}
 
+// A single caller has half of the ledger. But some of that goes to what else his calls keep, such
+// as the messages themselves.
+uint64_t QueryMemory::most_for_one() const { return account_->ledger().size() * 3 / 8; }
+
 Result<> QueryMemory::refuse(uint64_t bytes) {
-  const uint64_t most = account_->ledger().size() / 2;
+  const uint64_t most = most_for_one();
   const bool is_too_large = held_ + bytes > most;
   lacks_room_ = !is_too_large;
   return fail(Error(
@@ -38,8 +42,7 @@ bool QueryMemory::await_room(const std::stop_token& caller) {
   loan_.reset();
   lent_ = 0;
   if (!std::exchange(lacks_room_, false)) return false;
-  // All that one may have, half of the ledger, is free only while nobody else holds anything.
-  const uint64_t wanted = account_->ledger().size() * 3 / 8;
+  const uint64_t wanted = most_for_one();
   std::binary_semaphore granted(0);
   auto loan = std::make_unique<Loan>(account_, wanted, [&] { granted.release(); });
   for (auto waited = 0ms; !loan->is_granted(); waited += 100ms) {

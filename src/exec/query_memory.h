@@ -52,6 +52,8 @@ class QueryMemory {
 
  private:
   uint64_t beyond_loan(uint64_t bytes) const { return bytes > lent_ ? bytes - lent_ : 0; }
+  // What every query can have if it waits for others.
+  uint64_t most_for_one() const;
   Result<> refuse(uint64_t bytes);
 
   std::shared_ptr<Account> account_;

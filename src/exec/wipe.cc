@@ -11,6 +11,7 @@
 
 #include "graph/apply/edges/incidence.h"
 #include "graph/apply/packs/records.h"
+#include "graph/episode.h"
 #include "graph/takeover.h"
 #include "raft/error.h"
 #include "storage/scan.h"
@@ -172,6 +173,12 @@ Result<> erase_edges(const Engine& engine, Eraser& eraser, const Uuid16& node,
   return {};
 }
 
+// The group that a row names for a session without checkpoints.
+std::string group_of_session(ByteView key) {
+  const size_t before = keys::detached_session_prefix(0, {}).size();
+  return std::string(key.substr(before, key.size() - before - Uuid16::kSize));
+}
+
 // Wipes what one group owns, or all groups if `group_id` is empty. Records of packs stay.
 class GroupWipe {
  public:
@@ -237,15 +244,30 @@ class GroupWipe {
     return eraser_.erase({family, prefix, choose});
   }
 
-  // A session's turns do not name their group; an index does, once the session has no checkpoints.
+  // The words of turns do not name their group; an index does, once a session has lost checkpoints.
   Result<> sessions() {
-    if (group_id_.empty()) return erase_all({Cf::kSessionBuffer});
-    const Rows sessions{Cf::kXRange, keys::detached_session_prefix(shard_, group_id_)};
+    const Rows sessions{Cf::kXRange, group_id_.empty()
+                                         ? keys::range_prefix(shard_, keys::kDetachedSessionIndex)
+                                         : keys::detached_session_prefix(shard_, group_id_)};
     return eraser_.for_each(sessions, [&](ByteView key, size_t size) -> Result<> {
       const Uuid16 session = *keys::trailing_uuid(key);
-      TRY(eraser_.erase({Cf::kSessionBuffer, keys::session_prefix(shard_, session)}));
+      TRY(eraser_.erase({Cf::kSessionBuffer, keys::session_prefix(shard_, session),
+                         choose_forgotten(session, group_of_session(key))}));
       return eraser_.add(sessions, key, size);
     });
+  }
+
+  // Turns whose checkpoint is gone. Others have come since, and are still to be learned from.
+  Choice choose_forgotten(const Uuid16& session, std::string group_id) const {
+    return [=, this](rivize::Txn& txn, ByteView key, ByteView row) -> Result<Size> {
+      const auto turn = TRY(wire::decode<pb::SessionMessage>(row));
+      const Uuid16 episode = graph::episode_uuid_from_parts(
+          session, keys::session_seq_from_key(key).value_or(0), turn.kind, turn.t_ref_us, group_id,
+          turn.source_description, turn.content);
+      const Key checkpoint = keys::enrichment_key(shard_, episode);
+      const bool is_kept = TRY(txn.find(engine_.store()[Cf::kEnrichment], checkpoint)).has_value();
+      return is_kept ? std::nullopt : Size(row.size());
+    };
   }
 
   Result<> elements() {
@@ -279,6 +301,8 @@ class GroupWipe {
     TRY(eraser_.erase({Cf::kCoherence, keys::coherence_key(shard_, digest_)}));
     TRY(eraser_.erase({Cf::kFusionW, keys::fusion_w_key(shard_, digest_)}));
     TRY(eraser_.erase({Cf::kContextManifest, keys::context_manifest_prefix(shard_, digest_)}));
+    TRY(eraser_.erase({Cf::kStats, keys::stats_group_prefix(shard_, digest_)}));
+    TRY(eraser_.erase({Cf::kOrdTree, all_, choose_place_of_nobody(), true}));
     return replies();
   }
 
@@ -292,6 +316,7 @@ class GroupWipe {
     }
     TRY(eraser_.erase({Cf::kPackIndex, fork_markers_}));
     TRY(eraser_.erase({Cf::kDDocid, keys::docid_forward_prefix(shard_), choose_deleted(), true}));
+    TRY(eraser_.erase({Cf::kVVec, all_, choose_deleted(), true}));
     TRY(replies());
     return erase_all({Cf::kContextManifest, Cf::kChallenges, Cf::kStats, Cf::kCoherence,
                       Cf::kPTrans, Cf::kPTransM, Cf::kPCoact, Cf::kFusionW, Cf::kOrdTree});
@@ -336,7 +361,22 @@ class GroupWipe {
     };
   }
 
-  // For rows whose keys end with an element.
+  // For the places of nodes in trees that were deleted before. These rows do not tell whose they
+  // were.
+  Choice choose_place_of_nobody() const {
+    return [this](rivize::Txn& txn, ByteView key, ByteView) -> Result<Size> {
+      const auto ends = keys::pair_from_key(key);
+      if (!ends) return std::nullopt;
+      for (const Uuid16& node : {ends->first, ends->second}) {
+        if (TRY(txn.find(engine_.store()[Cf::kGNode], keys::node_key(shard_, node)))) {
+          return std::nullopt;
+        }
+      }
+      return Size(0);
+    };
+  }
+
+  // For rows whose keys end with an element. Those of none belong to no group.
   Choice choose_by_element() const {
     return [this](rivize::Txn& txn, ByteView key, ByteView) -> Result<Size> {
       const auto element = keys::trailing_uuid(key);
@@ -346,7 +386,8 @@ class GroupWipe {
         return size_if_chosen<pb::NodeAccessProjection>(*node);
       }
       const auto edge = TRY(txn.find(engine_.store()[Cf::kGEdge], row));
-      return edge ? size_if_chosen<pb::EdgeAccessProjection>(*edge) : std::nullopt;
+      if (edge) return size_if_chosen<pb::EdgeAccessProjection>(*edge);
+      return group_id_.empty() ? Size(0) : std::nullopt;
     };
   }
 

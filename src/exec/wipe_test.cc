@@ -13,6 +13,7 @@
 #include "exec/outcome.h"
 #include "graph/apply/testing/group_data.h"
 #include "graph/builtins/names.h"
+#include "graph/episode.h"
 #include "graph/inspect/counts.h"
 #include "storage/testing/samples.h"
 #include "storage/testing/test_store.h"
@@ -239,8 +240,15 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
   must(shard.engine->commit(
       CommitMode::kBackground,
       {.request_id = "a client's", .request = pb::RequestRecord{.group_id = "gone"}}));
-  shard.put_row(Cf::kStats, keys::stats_key(0, storage::group_digest("gone"), ada), "seen");
-  shard.add({pb::Effect::put_p_trans_m(
+  // What was used or stood in a tree, and of which only this is left.
+  const Uuid16 deleted = graph::uuid_in_data(0x20, 12);
+  for (const Uuid16& used : {ada, deleted}) {
+    shard.put_row(Cf::kStats, keys::stats_key(0, storage::group_digest("gone"), used), "seen");
+  }
+  shard.add({pb::Effect::put_tree_ordinal({.parent_uuid = deleted.to_bytes(),
+                                           .child_uuid = graph::uuid_in_data(0x20, 13).to_bytes(),
+                                           .ordinal = 4}),
+             pb::Effect::put_p_trans_m(
                  {.from_uuid = ada.to_bytes(), .to_uuid = ada.to_bytes(), .count = 1}),
              pb::Effect::delete_edge({.edge_uuid = graph::uuid_in_data(0x20, 3).to_bytes()})});
   ASSERT_OK(shard.wipe(wipe_group("gone")));
@@ -257,6 +265,46 @@ TEST(Wipe, LeavesNoTraceOfAGroupButIdsWithoutContent) {
   }
   // The traces that docs/apply.md names.
   EXPECT_EQ(families, (std::set<std::string_view>{"v_log", "p_trans_m", "d_docid"}));
+}
+
+TEST(Wipe, OfAllVectorsTakesThoseOfDeletedElements) {
+  const Shard shard;
+  for (const pb::Effect& wipe :
+       {wipe_group(""), pb::Effect::wipe_data({.category = WipeCategory::kVectors})}) {
+    shard.put_row(Cf::kVVec, keys::vec_key(0, 0, numbered_uuid(1)), "a vector");
+    ASSERT_OK(shard.wipe(wipe));
+    EXPECT_THAT(rows_about_data(shard), testing::IsEmpty());
+  }
+}
+
+TEST(Wipe, LeavesTheWordsOfTurnsThatAreStillToBeLearnedFrom) {
+  const Shard shard;
+  const Uuid16 session = graph::session_uuid_from_id("g", "s");
+  uint64_t seq = 0;
+  const auto add_turns = [&](int count) {
+    std::vector<pb::Effect> effects;
+    for (int i = 0; i < count; ++i) {
+      auto turn = graph::canonicalize({.group_id = "g", .session_id = "s", .content = "hello"},
+                                      session, seq++, 1, {});
+      effects.push_back(pb::Effect::append_session_message(std::move(turn.append)));
+      effects.push_back(pb::Effect::put_enrichment(std::move(turn.enrichment)));
+    }
+    shard.add(std::move(effects));
+  };
+  add_turns(3000);
+  std::atomic<bool> is_done = false;
+  std::jthread wipe([&] {
+    must(shard.wipe(wipe_group("g")));
+    is_done = true;
+  });
+  while (!is_done) add_turns(1);
+
+  size_t words = 0, checkpoints = 0;
+  for (const auto& [place, value] : shard.rows()) {
+    words += place.first == Cf::kSessionBuffer;
+    checkpoints += place.first == Cf::kEnrichment;
+  }
+  EXPECT_EQ(words, checkpoints);
 }
 
 TEST(Wipe, LetsAScriptWriteAnewThatNamedItsGroupOnlyInItsRecords) {

@@ -111,36 +111,51 @@ TEST(Writes, AScriptDoesWhatItsStatementsDo) {
   }
 }
 
-// Its shard would not check whose node has the target's uuid there.
-TEST(Writes, ATenantSendsNoRelationshipToAnotherShard) {
-  struct Elsewhere final : ShardRouter {
-    uint32_t owner_shard(std::string_view) const override { return 7; }
+// A copy of a relationship goes from the shard of its source's group to that of its target's. What
+// lies on a shard where neither group belongs keeps together there. Tenants send none, as the other
+// shard would not check whose node has the target's uuid there.
+TEST(Writes, OnlyRelationshipsToGroupsOfOtherShardsAreCopied) {
+  struct Homes final : ShardRouter {
+    uint32_t owner_shard(std::string_view group) const override { return group == "home" ? 0 : 7; }
     uint64_t routing_epoch() const override { return 1; }
     std::string node_address(uint64_t) const override { return ""; }
   };
   const TempDir dir;
-  const auto engine = must(Engine::open(dir.path(), {.router = std::make_shared<Elsewhere>()}));
-  const ScriptOptions alpha{.scope = {{storage::AclTag::group_for("alpha")}}};
+  const auto engine = must(Engine::open(dir.path(), {.router = std::make_shared<Homes>()}));
   const auto copies = [&] {
     return std::ranges::count_if(
         storage::shard_rows(engine->store(), engine->shard()),
         [](const auto& row) { return row.first.first == storage::Cf::kSOutbox; });
   };
-  const auto create = [](int first) {
-    return fmt::format(
-        "CREATE (a:X {{uuid: '00000000-0000-4000-8000-00000000000{}', group_id: 'alpha'}}), "
-        "(b:X {{uuid: '00000000-0000-4000-8000-00000000000{}', group_id: 'alpha'}}) "
-        "MERGE (a)-[:R {{uuid: '00000000-0000-4000-8000-00000000000{}', group_id: 'alpha'}}]->(b)",
-        first, first + 1, first + 2);
-  };
-  must(engine->execute(create(1), {}, alpha));
-  EXPECT_EQ(
-      must(engine->execute("MATCH (:X)-[r:R]->(:X) SET r.x = 1 RETURN r", {}, alpha)).rows.size(),
-      1U);
-  must(engine->execute("MATCH (:X)-[r:R]->(:X) DELETE r", {}, alpha));
-  EXPECT_EQ(copies(), 0);
-  must(engine->execute(create(4)));
-  EXPECT_EQ(copies(), 1);
+  const ScriptOptions tenant{
+      .scope = {{storage::AclTag::group_for("home"), storage::AclTag::group_for("away")}}};
+  const struct {
+    std::string_view from;
+    std::string_view to;
+    ScriptOptions caller;
+    int copies;
+  } cases[] = {{"home", "away", {}, 1},
+               {"home", "home", {}, 0},
+               {"away", "home", {}, 0},
+               {"away", "away", {}, 0},
+               {"home", "away", tenant, 0}};
+  for (const auto& [from, to, caller, expected] : cases) {
+    SCOPED_TRACE(fmt::format("{} to {}", from, to));
+    const auto before = copies();
+    must(engine->execute(
+        fmt::format("CREATE (:X {{uuid: '00000000-0000-4000-8000-000000000001', group_id: '{}'}})"
+                    "-[:R {{uuid: '00000000-0000-4000-8000-000000000003', group_id: '{}'}}]->"
+                    "(:Y {{uuid: '00000000-0000-4000-8000-000000000002', group_id: '{}'}})",
+                    from, from, to),
+        {}, caller));
+    must(engine->execute("MATCH (:X)-[r:R]->() SET r.x = 1", {}, caller));
+    // Each change is sent, too.
+    EXPECT_EQ(copies() - before, 2 * expected);
+    const bool is_found = must(engine->execute("MATCH (:Y)<-[r:R]-(:X) RETURN r")).rows.size() == 1;
+    EXPECT_EQ(is_found, expected == 0);
+    EXPECT_EQ(engine->execute("MATCH (y:Y) DELETE y").has_value(), expected != 0);
+    must(engine->execute("MATCH (n) DETACH DELETE n", {}, caller));
+  }
 }
 
 TEST(Fulltext, ANodeThatMovesToAnotherGroupIsFoundOnlyThere) {

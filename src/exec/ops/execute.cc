@@ -30,15 +30,8 @@ bool begins_with_search(const plan::Node& root) {
   return call && is_fulltext_search(*call);
 }
 
-// The slots of the `hit_names`, if the statement begins with a full-text search.
-std::vector<Slot> hit_slots(const plan::Node& root, const Slots& slots) {
-  std::vector<Slot> found;
-  if (!begins_with_search(root)) return found;
-  for (const auto name : {hit_names::kScore, hit_names::kElement, hit_names::kLimit}) {
-    // After an aggregation there are none.
-    if (const std::optional<Slot> slot = slots.find(name)) found.push_back(*slot);
-  }
-  return found;
+Uuid16 uuid_of(const RuntimeValue& element) {
+  return element.node() ? (*element.node())->uuid : (*element.edge())->uuid;
 }
 
 // Fills the sort keys and hits of `partial`, unless it is null.
@@ -50,9 +43,11 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
   std::vector<Slot> columns;
   for (const std::string& column : table.columns) columns.push_back(*slots.find(column));
   if (columns.empty() && !writes) columns = slots.all();
-  const std::vector<Slot> hits = partial ? hit_slots(root, slots) : std::vector<Slot>();
+  // After an aggregation there is none.
+  const std::optional<Slot> hit =
+      partial && begins_with_search(root) ? slots.find(kHitName) : std::nullopt;
   std::vector<Slot> read = columns;
-  read.insert(read.end(), hits.begin(), hits.end());
+  if (hit) read.push_back(*hit);
   const std::vector<Slot> keys = finish_with(*op, read);
 
   Row row = slots.new_row();
@@ -68,7 +63,7 @@ Result<Table> run(const plan::Node& root, ExecContext& context, const WriteClaus
     table.memory += bytes;
     TRY(context.memory.take(bytes));
     if (partial && !keys.empty()) partial->sort_keys.push_back(cells_of(row, keys));
-    if (partial && !hits.empty()) partial->hits.push_back(cells_of(row, hits));
+    if (hit) partial->hits.push_back(uuid_of(row[*hit]));
   }
   return table;
 }
@@ -105,7 +100,9 @@ Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContex
     root = *limit->input;
   }
   PartialTable partial;
+  context.asks_all_shards = true;
   partial.table = TRY(run(root, context, nullptr, &partial));
+  if (begins_with_search(root)) partial.text_hits = std::move(context.text_hits);
   if (limit) partial.limit = TRY(row_limit(*limit->count, Below::kReads, context));
   if (sort && sort->top_k) partial.limit = TRY(top_k(*sort->top_k, Below::kReads, context));
   return partial;

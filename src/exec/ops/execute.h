@@ -35,10 +35,11 @@ std::vector<std::string> output_columns(const cypher::plan::Node& root);
 struct PartialTable {
   Table table;
   std::vector<Row> sort_keys;  // of each row, if the statement ends with an ORDER BY
-  // If the statement begins with a full-text search: for each row the score of its hit, the hit,
-  // and how many hits were asked for.
-  std::vector<Row> hits;
   std::optional<uint64_t> limit;
+  // If the statement begins with a full-text search: what that has found, and from which of it each
+  // row comes.
+  TextHits text_hits;
+  std::vector<Uuid16> hits;
 };
 
 Result<PartialTable> execute_partial(const cypher::LogicalPlan& plan, ExecContext& context);

@@ -228,9 +228,13 @@ class VarLenExpandOp final : public Operator {
   Result<> extend(ExecContext& context, Row& row, const Path& path) {
     const size_t depth = depth_of(path);
     if (depth >= max_) return {};
+    // The first path that goes on from a node has not been there before, so that of the node's
+    // edges it can have taken only the one by which it came.
+    const bool is_first = !hops_.contains(path.end()->uuid);
+    const size_t suspects = is_first ? std::min<size_t>(depth, 1) : depth;
     for (const Hop& hop : *TRY(hops_of(context, row, path.end()->uuid))) {
       TRY(context.check_wanted());
-      if (path.has_edge(hop.edge->uuid, depth)) continue;
+      if (path.has_edge(hop.edge->uuid, suspects)) continue;
       if (++paths_ > kMaxPaths) {
         return fail(unsupported("variable-length expansion exceeds 1000000 paths"));
       }

@@ -56,11 +56,7 @@ class FulltextSearchOp final : public Operator {
     for (const auto& arg : call.args) args_.push_back(compile(*arg, slots));
     element_ = slot_of(call, finds_edges_ ? "relationship" : "node", slots);
     score_ = slot_of(call, "score", slots);
-    limit_ = slots.add();
-    if (slots.find(hit_names::kScore)) return;
-    slots.restore(hit_names::kScore, score_);
-    slots.restore(hit_names::kElement, element_);
-    slots.restore(hit_names::kLimit, limit_);
+    if (!slots.find(kHitName)) slots.restore(kHitName, element_);
   }
 
   void restart() override { has_started_ = false; }
@@ -120,19 +116,22 @@ class FulltextSearchOp final : public Operator {
     // apart groups whose names have the same access tag.
     const auto is_visible = [&](const index::TextHit& hit) -> Result<bool> {
       if ((hit.kind == storage::ElementKind::kEdge) != finds_edges_) return false;
+      if (finds_edges_ && context.asks_all_shards) {
+        return TRY(context.find_edge(hit.element)) != nullptr;
+      }
       const Cf family = finds_edges_ ? Cf::kGEdge : Cf::kGNode;
       const auto row =
           TRY(context.txn.find(context.store[family], keys::uuid_key(context.shard, hit.element)));
       return row && TRY(is_in_scope(context.scope, *row));
     };
-    auto hits = index::search(*context.text_index, {.field = *field,
-                                                    .query = *query,
-                                                    .filter = context.scope.filter(),
-                                                    .limit = limit,
-                                                    .admission = is_visible,
-                                                    .stop = context.stop});
+    auto hits = TRY(index::search(*context.text_index, {.field = *field,
+                                                        .query = *query,
+                                                        .filter = context.scope.filter(),
+                                                        .limit = limit,
+                                                        .admission = is_visible,
+                                                        .stop = context.stop}));
     TRY(context.check_wanted());
-    row[limit_] = RuntimeValue(static_cast<int64_t>(limit));
+    if (context.asks_all_shards) context.text_hits = {hits, limit};
     return hits;
   }
 
@@ -141,7 +140,6 @@ class FulltextSearchOp final : public Operator {
   std::vector<ExpressionPtr> args_;
   Slot element_;
   Slot score_;
-  Slot limit_;
   bool has_started_ = false;
   std::vector<index::TextHit> hits_;
   size_t at_ = 0;

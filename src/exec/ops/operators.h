@@ -25,13 +25,9 @@ OperatorPtr make(const plan::ProcedureCall& call, Slots& slots);
 
 // fulltext.cc
 bool is_fulltext_search(const plan::ProcedureCall& call);
-// Hidden names for the hit of the statement's first full-text search, by which the answers of
-// several shards are merged. No script can write such names.
-namespace hit_names {
-inline constexpr std::string_view kScore = "`score";
-inline constexpr std::string_view kElement = "`element";
-inline constexpr std::string_view kLimit = "`limit";  // how many hits the search may give
-}  // namespace hit_names
+// A hidden name for what the statement's first full-text search has found, by which the answers of
+// several shards are merged. No script can write it.
+inline constexpr std::string_view kHitName = "`hit";
 OperatorPtr make_fulltext_search(const plan::ProcedureCall& call, Slots& slots);
 
 // vector_scans.cc

@@ -117,7 +117,7 @@ class EdgeUuidSeekOp final : public Operator {
  private:
   Result<EdgeRef> find_edge(ExecContext& context, Row& row) {
     const Uuid16 uuid = TRY(value_to_uuid16(TRY(uuid_->eval(row, context))));
-    EdgeRef edge = TRY(context.load_edge(uuid));
+    EdgeRef edge = TRY(context.find_edge(uuid));
     if (!edge || !context.is_visible(edge->record) || !edge_.admits_edge(row, uuid)) return nullptr;
     if (!etypes_.admits(edge->record.etype, context)) return nullptr;
     edge_.bind(row, RuntimeValue(edge));

@@ -71,7 +71,7 @@ class VectorScan {
       if (!node || !labels->admits(node->record, context)) return RuntimeValue();
       return RuntimeValue(std::move(node));
     }
-    EdgeRef edge = TRY(context.load_edge(uuid));
+    EdgeRef edge = TRY(context.find_edge(uuid));
     if (!edge || !std::get<ListedTypes>(admitted_).admits(edge->record.etype, context) ||
         !context.is_visible(edge->record)) {
       return RuntimeValue();

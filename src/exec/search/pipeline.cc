@@ -62,6 +62,7 @@ Result<> add_ppr_leg(SearchContext& context, const pb::SearchRequest& request,
 
 constexpr size_t kMostNeighbors = 32;
 
+// What surrounds a result, without the nodes that no search would find. These still lead to others.
 struct Neighbor {
   uint32_t hop;
   Uuid16 uuid;
@@ -75,6 +76,7 @@ Result<> walk_context(SearchContext& context, std::span<const Uuid16> from, uint
   if (neighbors.size() >= kMostNeighbors) return {};
   const size_t missing = kMostNeighbors - neighbors.size();
   for (const Reached& reached : TRY(bfs_reach(context, from, depth, missing))) {
+    if (!TRY(context.node(reached.node))->is_answer) continue;
     neighbors.push_back({reached.hop + hops_before, reached.node, ResultKind::kNode});
   }
   return {};
@@ -89,10 +91,12 @@ Result<std::vector<Neighbor>> neighbors_of_edge(SearchContext& context, const Uu
   std::vector<Candidate> nodes;
   for (const Bytes& stored : {edge->record.src, edge->record.dst}) {
     const auto end = Uuid16::from_bytes(stored);
-    if (!end || std::ranges::find(ends, *end) != ends.end() || !TRY(context.node(*end))) continue;
+    if (!end || std::ranges::find(ends, *end) != ends.end()) continue;
+    const NodeFields* const node = TRY(context.node(*end));
+    if (!node) continue;
     ends.push_back(*end);
     nodes.push_back({ResultKind::kNode, *end, 0});
-    neighbors.push_back({1, *end, ResultKind::kNode});
+    if (node->is_answer) neighbors.push_back({1, *end, ResultKind::kNode});
   }
   for (const Candidate& fact : TRY(emit_incident_edges(context, nodes, kMostNeighbors))) {
     if (fact.uuid != uuid) neighbors.push_back({1, fact.uuid, ResultKind::kEdge});
@@ -162,7 +166,8 @@ Result<SearchOutcome> run_search(SearchContext& context, const pb::SearchRequest
     TRY(apply_organize(context, {.kind = pb::OrganizerKind::kFlowPrune}, legs));
   }
 
-  Ranking ranking = TRY(rerank(context, recipe.reranker, legs, request.query, group_id));
+  Ranking ranking =
+      TRY(rerank(context, recipe.reranker, legs, request.query, group_id, request.limit));
   std::vector<RankedResult>& results = ranking.results;
   TRY(apply_maturation(context, results));
   TRY(apply_salience(context, results, request.limit));

@@ -131,6 +131,15 @@ TEST_F(RankingTest, DiversityBreaksUpWhatIsAlike) {
   EXPECT_EQ(diverse({node(6, nan), node(5, nan), node(7, 1)}, 1), "7 1, 5 nan, 6 nan");
 }
 
+TEST_F(RankingTest, DiversityIsNotSoughtFarBehindTheLimit) {
+  Leg leg{"a", {}};
+  for (uint64_t i = 0; i < 1000; ++i) leg.candidates.push_back(node(i, 1));
+  SearchContext context = this->context();
+  const pb::Reranker diverse{.kind = RerankerKind::kMmr, .lambda = 0.5F};
+  EXPECT_THAT(must(rerank(context, diverse, {&leg, 1}, "", "", 10)).results, SizeIs(266));
+  EXPECT_THAT(must(rerank(context, diverse, {&leg, 1}, "", "")).results, SizeIs(1000));
+}
+
 TEST_F(RankingTest, NodesNearTheCenterComeFirst) {
   std::vector<pb::Effect> effects;
   for (uint64_t i = 1; i <= 10; ++i) effects.push_back(pb::Effect::put_node(entity(i, "x")));

@@ -15,6 +15,7 @@
 #include "base/text/excerpt.h"
 #include "exec/search/brief.h"
 #include "exec/search/fusion_slots.h"
+#include "exec/search/legs.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/text/fields.h"
@@ -76,10 +77,10 @@ std::vector<RankedResult> rrf(std::span<const Leg> legs, bool explain) {
   return results;
 }
 
-// Maximal marginal relevance. Compares all candidates with each other, which may take long, so it
-// checks for cancellation.
+// Maximal marginal relevance. Compares all candidates with each that it picks, which may take long,
+// so it checks for cancellation.
 Result<std::vector<RankedResult>> by_diversity(SearchContext& context, const pb::Reranker& reranker,
-                                               std::span<const Candidate> pool,
+                                               std::span<const Candidate> pool, uint32_t limit,
                                                ContextOf context_of) {
   if (reranker.vkind > std::numeric_limits<uint8_t>::max()) {
     return fail(invalid_recipe(fmt::format("MMR vkind {} is out of range", reranker.vkind)));
@@ -100,7 +101,9 @@ Result<std::vector<RankedResult>> by_diversity(SearchContext& context, const pb:
 
   std::vector<RankedResult> results;
   results.reserve(pool.size());
-  while (!open.empty()) {
+  // Some more than are asked for, since adjustments may bring others to the front.
+  const size_t most = limit == 0 ? pool.size() : limit + kLegLimit;
+  while (!open.empty() && results.size() < most) {
     TRY(context.view.check_wanted());
     for (Open& entry : open) {
       entry.candidate.score =
@@ -353,7 +356,7 @@ std::string_view need_for_one_shard(pb::RerankerKind kind) {
 
 Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>& reranker,
                        std::span<const Leg> legs, std::string_view query, std::string_view group_id,
-                       std::optional<ContextOf> context_of) {
+                       uint32_t limit, std::optional<ContextOf> context_of) {
   using Kind = pb::RerankerKind;
   const Kind kind = reranker ? reranker->kind : Kind::kUnspecified;
   if (const std::string_view need = need_for_one_shard(kind); context_of && !need.empty()) {
@@ -365,7 +368,7 @@ Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>
 
   switch (kind) {
     case Kind::kMmr:
-      return Ranking{TRY(by_diversity(context, *reranker, union_pool(legs), home))};
+      return Ranking{TRY(by_diversity(context, *reranker, union_pool(legs), limit, home))};
     case Kind::kNodeDistance:
       return Ranking{TRY(by_node_distance(context, reranker->center, union_pool(legs)))};
     case Kind::kEpisodeMentions:

@@ -16,12 +16,12 @@ namespace kelbrant::exec::search {
 using ContextOf = FunctionRef<SearchContext&(const Candidate&)>;
 
 // Ranks with the recipe's reranker; without one, by reciprocal rank fusion. `group_id` is the first
-// of the request, or empty.
+// of the request, or empty. With a `limit`, candidates far behind it may be left out.
 //
 // In a search over several shards, `context` is that of any of them. Rerankers that need the graph
 // or the weights of a single shard then fail.
 Result<Ranking> rerank(SearchContext& context, const std::optional<pb::Reranker>& reranker,
                        std::span<const Leg> legs, std::string_view query, std::string_view group_id,
-                       std::optional<ContextOf> context_of = {});
+                       uint32_t limit = 0, std::optional<ContextOf> context_of = {});
 
 }  // namespace kelbrant::exec::search

@@ -17,6 +17,7 @@
 #include "exec/testing/graph_fixture.h"
 #include "exec/testing/searched_shard.h"
 #include "exec/testing/stub_model.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/episode.h"
 #include "index/vector/registry.h"
@@ -299,6 +300,24 @@ TEST_F(SearchTest, QuestionsAboutADenseGraphAreAnsweredSoon) {
   const SearchOutcome outcome = search(how);
   EXPECT_EQ(outcome.intent, pb::QueryIntent::kMultiHop);
   EXPECT_FALSE(outcome.results.empty());
+}
+
+TEST_F(SearchTest, WhatSurroundsAResultLacksTheNodesThatNoSearchFinds) {
+  pb::NodeRecord guess = entity(2, "pear");
+  guess.attributes = {{std::string(graph::kSpeculative), pb::PValue::bool_value(true)}};
+  shard_.put({pb::Effect::put_node(entity(1, "apple")), pb::Effect::put_node(guess),
+              pb::Effect::put_node(entity(3, "plum")), pb::Effect::put_edge(fact(12, 1, 2, "sour")),
+              pb::Effect::put_edge(fact(23, 2, 3, "ripe"))});
+  const auto around = [&](pb::SearchRequest asked) {
+    asked.recipe->context_depth = 2;
+    std::vector<uint64_t> neighbors;
+    for (const pb::ContextNeighbor& neighbor : search(asked).results.at(0).context) {
+      neighbors.push_back(numbers({{.uuid = neighbor.uuid}})[0]);
+    }
+    return neighbors;
+  };
+  EXPECT_THAT(around(request("apple", {bm25("node_name_and_summary")})), ElementsAre(3));
+  EXPECT_THAT(around(request("sour", {bm25("edge_name_and_fact")})), ElementsAre(1, 23, 3));
 }
 
 TEST_F(SearchTest, WhatARecipeGetsWrongIsNamed) {

@@ -26,9 +26,9 @@ std::string shown(const Table& table);
 
 std::shared_ptr<const cypher::Plan> plan_of(std::string_view script);
 
-// A query with it may keep `bytes` at a time.
+// A query with it may keep `bytes` at a time, and a third more as there are no others.
 inline QueryMemory memory_of(uint64_t bytes) {
-  return QueryMemory(std::make_shared<Ledger>(2 * bytes)->account());
+  return QueryMemory(std::make_shared<Ledger>((8 * bytes + 2) / 3)->account());
 }
 
 class GraphTest : public graph::ShardTest {

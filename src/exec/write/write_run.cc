@@ -28,6 +28,12 @@ namespace {
 
 Error changed_outside() { return unsupported("record already changed outside this CALL"); }
 
+Error belongs_elsewhere() {
+  return {Error::kFailedPrecondition,
+          "the relationship belongs to the shard of its source: give that one's group as the "
+          "parameter group_id"};
+}
+
 }  // namespace
 
 // --- What may be changed ---
@@ -80,6 +86,15 @@ Result<EdgeRef> WriteRun::edge_before(const Uuid16& edge) {
   return std::make_shared<const Edge>(edge, *std::move(record));
 }
 
+// The same for what is about to be changed or deleted by itself.
+Result<EdgeRef> WriteRun::own_edge_before(const Uuid16& uuid) {
+  EdgeRef edge = TRY(edge_before(uuid));
+  if (edge && !context_.overlay.edge(uuid) && TRY(context_.is_copy(*edge))) {
+    return fail(belongs_elsewhere());
+  }
+  return edge;
+}
+
 // The access tag after a change. A shared document stays shared while it stays in its group.
 template <typename Record>
 Result<Bytes> WriteRun::tag_after(const Record* before, const Record& after) const {
@@ -117,7 +132,7 @@ Result<NodeRef> WriteRun::stage_node(pb::NodeRecord record) {
   return node;
 }
 
-// Where the relationship's other copy belongs; this shard if there is to be none.
+// The shard that gets a copy of the relationship; this one if there is to be none.
 Result<std::optional<uint32_t>> WriteRun::target_shard(const EdgeRef& before,
                                                        const pb::EdgeRecord& edge) {
   const NodeRef dst = TRY(context_.load_node(TRY(bytes_to_uuid(edge.dst))));
@@ -126,13 +141,19 @@ Result<std::optional<uint32_t>> WriteRun::target_shard(const EdgeRef& before,
   // The other shard does not check whose node has the target's uuid there. So only callers who may
   // change everything can send it a new copy. The others find both ends here.
   if (context_.scope.listed_tags()) return context_.shard;
-  const bool has_group = dst && !dst->record.group_id.empty();
-  return target_.router->owner_shard(has_group ? dst->record.group_id : edge.group_id);
+  const auto home_of = [&](const NodeRef& node) {
+    const bool has_group = node && !node->record.group_id.empty();
+    return target_.router->owner_shard(has_group ? node->record.group_id : edge.group_id);
+  };
+  // What a script writes without its group's name lies here, too, though its home is elsewhere.
+  // Then the target is no mere stand-in for a node of another shard.
+  const NodeRef src = TRY(context_.load_node(TRY(bytes_to_uuid(edge.src))));
+  return home_of(src) == context_.shard ? home_of(dst) : context_.shard;
 }
 
 Result<EdgeRef> WriteRun::stage_edge(pb::EdgeRecord record) {
   const Uuid16 uuid = TRY(bytes_to_uuid(record.edge_uuid));
-  const EdgeRef before = TRY(edge_before(uuid));
+  const EdgeRef before = TRY(own_edge_before(uuid));
   if (!before && context_.scope.listed_tags()) {
     TRY(may_share_uuid(TRY(graph::get_node(context_.at(), uuid))));
   }
@@ -161,7 +182,7 @@ Result<bool> WriteRun::has_deleted(const Uuid16& node) {
 }
 
 Result<> WriteRun::delete_edge(const Uuid16& edge) {
-  if (TRY(edge_before(edge))) context_.overlay.delete_edge(edge);
+  if (TRY(own_edge_before(edge))) context_.overlay.delete_edge(edge);
   return {};
 }
 

@@ -113,6 +113,7 @@ class WriteRun {
   Result<> must_be_untouched_outside(const Uuid16& element) const;
   Result<NodeRef> node_before(const Uuid16& node);
   Result<EdgeRef> edge_before(const Uuid16& edge);
+  Result<EdgeRef> own_edge_before(const Uuid16& edge);
   Result<bool> has_deleted(const Uuid16& node);
   Result<std::vector<Uuid16>> stored_edges_of(const Uuid16& node);
   template <typename Record>

@@ -39,6 +39,7 @@ from harness import (KELBRANT, REPOSITORY, Cluster, Node, accepts, check, config
 from local_models import MODELS, place_model
 from pack import COMMANDS as PACK_COMMANDS
 from pack import upload
+from pack_file import Pack, core_of, sign
 from pack_install import signed_pack
 
 MIB = 1 << 20
@@ -499,6 +500,73 @@ def labels_without_end(alpha):
                 f"MERGE (n {{uuid: $id, group_id: $group_id}}) SET n{labels}", id=id_of(1 << 64))):
             at_once //= 2
     print(next(names), "labels")
+    yield
+
+
+@offence
+def one_grant_under_many_names(alpha):
+    """It does not name its group, so the requests do, and only later are they refused for that."""
+    agent = agent_of(alpha.node, "unnamed", "--command", "/memory", "--subject", alpha.grant["subject"])
+    agent.commands, agent.channel = COMMANDS, alpha.channel
+    names = itertools.count()
+
+    def create(agent, label, before="", **params):
+        number = next(names)
+        return agent.ExecuteCypher(
+            query=f"{before} MERGE (n:{label} {{uuid: $id, group_id: $group_id}})",
+            params=struct(group_id=f"group-{number}", id=id_of((1 << 64) + number), **params))
+    yield
+    for at_once in [990] * 70 + [100] * 20 + [10] * 20 + [1] * 20:
+        refusal(lambda: create(agent, "|".join(f"New{next(names)}" for _ in range(at_once))))
+    calls = [create(begun(agent), "Entity", f"{PRODUCT} WITH x, y, z WHERE x + y = z WITH count(*) AS c",
+                    xs=list(range(45))) for _ in range(800)]
+    yield
+    print(sum(not call.done() for call in calls), "scripts still go on")
+
+
+@offence
+def many_rights_from_one_grant(alpha):
+    """That to a document is earned by whoever holds its bytes."""
+    def earned():
+        document = os.urandom(5000)
+        alpha.upload(document)
+        return eventually(lambda: proven(document))
+
+    def proven(document):
+        with contextlib.suppress(grpc.RpcError):  # only so many a second
+            return alpha.prove_possession(document)
+    readers = [earned() for _ in range(250)]
+    for reader in readers:
+        reader.Put(delegations=reader.proofs)
+    request = query_pb2.CypherRequest(
+        query=f"{PRODUCT} WITH x, y, z WHERE x + y = z RETURN count(*)",
+        params=struct(xs=list(range(400)))).SerializeToString()
+    yield
+    calls = flood(alpha.channel, "QueryService/ExecuteCypher", request,
+                  *(reader.invocation("/memory") for reader in readers))
+    yield
+    print(sum(not call.done() for call in calls), "scripts still go on")
+
+
+@offence
+def a_pack_in_which_each_node_has_a_label_of_its_own(alpha):
+    nodes = [pack_pb2.PackNode(local_id=i.to_bytes(16, "big"), labels=[f"Own{i}"]) for i in range(25_000)]
+    pack = sign(Pack(core_of(alpha.key), nodes).write(), alpha.key)
+    yield
+    began = time.monotonic()
+    alpha.InstallPack(*upload(pack, "install", "alpha"))
+    print(f"installed in {time.monotonic() - began:.1f} s")
+    yield
+
+
+@offence
+def packs_that_take_long_to_check(alpha):
+    texts = ["".join([os.urandom(10_000).hex(), "ab " * 320_000]) for _ in range(100)]
+    nodes = [pack_pb2.PackNode(local_id=i.to_bytes(16, "big"), labels=["Person"], summary=text)
+             for i, text in enumerate(texts)]
+    pack = sign(Pack(core_of(alpha.key), nodes).write(items_in_frame=7), alpha.key)
+    yield
+    again_and_again(8, lambda: alpha.InspectPack(*upload(pack, "inspect", "alpha")))
     yield
 
 

@@ -23,10 +23,16 @@ std::unexpected<edge::Status> refuse(const Error& error) {
   return fail(edge::unauthenticated(error.message()));
 }
 
-// All who have grants for a group or a document share an account, and so do all agents of a key.
-edge::Payer payer_of(const KelbrantDid& subject) {
-  const Ed25519PublicKey* const key = subject.key();
-  return {key ? Bytes(as_view(*key)) : subject.acl_tag()->to_bytes()};
+// `first` is the custodian's delegation with which the chain begins.
+Origin origin_of(const Invocation& invocation, const Delegation& first) {
+  return first.earned_with.value_or(Origin{invocation.subject, first.audience});
+}
+
+// All to whom the custodian has given grants for the same group, document or key share an account.
+// What they earn with these, or pass on, makes nobody another caller.
+edge::Payer payer_of(const Origin& origin) {
+  const Ed25519PublicKey* const key = origin.subject.key();
+  return {key ? Bytes(as_view(*key)) : origin.subject.acl_tag()->to_bytes()};
 }
 
 uint64_t ms_since_epoch(const Clock& clock) { return std::max<int64_t>(clock.now_ms(), 0); }
@@ -133,9 +139,10 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
       visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write());
   filter.group_name = TRY(signed_group_name(proofs));
 
-  call.attach(payer_of(invocation.subject));
+  const Origin origin = origin_of(invocation, verified.front()->delegation);
+  call.attach(payer_of(origin));
   call.attach(std::move(filter));
-  call.attach(VerifiedInvocation{invocation.command, std::move(packs)});
+  call.attach(VerifiedInvocation{invocation.command, std::move(packs), origin});
   call.attach(edge::Lease{[verified = std::move(verified), revocations = revocations_,
                            &clock = clock_]() -> edge::Result<> {
     for (const ProofPointer& proof : verified) {
@@ -193,8 +200,9 @@ edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
       // Anybody may claim a subject. Before the first delegation, the custodian's, has shown it,
       // callers are told apart by their connections.
       if (!turn) {
-        turn = computing_.wait(is_first ? fmt::format("{}", fmt::ptr(&call.peer()))
-                                        : payer_of(invocation.subject).name);
+        turn = computing_.wait(
+            is_first ? fmt::format("{}", fmt::ptr(&call.peer()))
+                     : payer_of(origin_of(invocation, proofs.front()->delegation)).name);
       }
       auto decoded = DelegationStore::check(key, envelope);
       if (!decoded) return fail(missing_delegations({cid.to_text()}));

@@ -440,7 +440,11 @@ TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
   EXPECT_EQ(put(by_stranger), refusal);
   const Grant to_stranger{.from = kCustodian, .to = kStranger, .expires_s = kNow + 100};
   EXPECT_EQ(put_all({to_stranger, by_stranger}), kNoError);
-  EXPECT_EQ(put({.from = kTheirHelper, .to = kAgent, .command = command}), kNoError);
+  const Origin operators{KelbrantDid::of_group("alpha"), did_of(kOperator)};
+  EXPECT_EQ(put({.from = kTheirHelper, .to = kAgent, .command = command, .earned_with = operators}),
+            kNoError);
+  EXPECT_EQ(put({.from = kCustodian, .to = 8, .command = command, .earned_with = operators}),
+            refusal);
 
   must(kept.tidy());
   EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);
@@ -532,6 +536,29 @@ TEST_F(UcanGateTest, TellsServicesWhatTheCallerMay) {
              "MemoryService/UpsertGoal");
   EXPECT_THAT(*writes.read_scope().listed_tags(), testing::IsEmpty());
   EXPECT_TRUE(writes.covers_group("alpha"));
+}
+
+TEST_F(UcanGateTest, NobodyPaysUnderASecondName) {
+  const KelbrantDid document = KelbrantDid::of_content(7);
+  const auto payer = [&](uint8_t by, const std::vector<Bytes>& proofs, const KelbrantDid& subject) {
+    PlainCall call(method("QueryService/Search"),
+                   Asking{.by = by, .proofs = proofs, .subject = subject}.sign());
+    EXPECT_OK(gate->admit(call));
+    return call.attachment<edge::Payer>()->name;
+  };
+  const KelbrantDid alpha = KelbrantDid::of_group("alpha");
+  const Bytes name = storage::AclTag::group_for("alpha").to_bytes();
+  EXPECT_EQ(payer(kAgent, {grant}, alpha), name);
+
+  Grant to_agent{.from = kCustodian, .to = kAgent, .subject = document};
+  EXPECT_EQ(payer(kAgent, {put(to_agent.sign())}, document), document.acl_tag()->to_bytes());
+  to_agent.earned_with = Origin{alpha, did_of(kAgent)};
+  const Bytes earned = put(to_agent.sign());
+  EXPECT_EQ(payer(kAgent, {earned}, document), name);
+  const Origin claimed{KelbrantDid::of_group("beta"), did_of(kOperator)};
+  const Bytes passed_on = put(
+      Grant{.from = kAgent, .to = kOperator, .subject = document, .earned_with = claimed}.sign());
+  EXPECT_EQ(payer(kOperator, {earned, passed_on}, document), name);
 }
 
 TEST_F(UcanGateTest, OnlyTheCustodianVouchesForPacks) {

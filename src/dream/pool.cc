@@ -7,6 +7,7 @@
 
 #include "base/fair_queue.h"
 #include "dream/scheduler.h"
+#include "graph/group_name.h"
 
 namespace kelbrant::dream {
 
@@ -35,7 +36,7 @@ Result<size_t> DreamPool::poll_once() {
       for (const graph::RunnableDreamJob& job : TRY(jobs_.find_runnable(now_us))) {
         if (!is_mine(job.op) || !queued.insert(job.uuid).second) continue;
         const bool is_scheduled = is_scheduler_job(job.uuid, job.group_id, job.op, now_us);
-        (is_scheduled ? scheduled : asked_for).push(job.group_id, job.uuid);
+        (is_scheduled ? scheduled : asked_for).push(graph::payer_of(job.group_id), job.uuid);
       }
     }
     if (queued.empty()) break;

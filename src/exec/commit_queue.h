@@ -81,7 +81,7 @@ class CommitQueue {
   void add(std::string_view group, Build build, Done done) EXCLUDES(mutex_) {
     {
       const MutexLock lock(mutex_);
-      waiting_.push(group, {std::move(build), std::move(done)});
+      waiting_.push(graph::payer_of(group), {std::move(build), std::move(done)});
       has_waiting_ = true;
     }
     filled_.notify_one();

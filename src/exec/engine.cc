@@ -18,6 +18,7 @@
 #include "exec/search/pipeline.h"
 #include "exec/wipe.h"
 #include "exec/write/execute_write.h"
+#include "exec/write/new_names.h"
 #include "graph/apply/batch.h"
 #include "graph/apply/edges/incidence.h"
 #include "graph/builtins/names.h"
@@ -157,12 +158,14 @@ Result<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
 
 Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params,
                                   const ScriptOptions& options) {
+  // What the request says of its group counts only if there is no gate.
+  const graph::AclFilter::Tags* const tags = options.scope.listed_tags();
+  if (tags && tags->empty()) return fail(outside_scope());
+  const Bytes payer =
+      tags ? tags->front().to_bytes() : graph::payer_of(options.request.group_id);
   uint64_t before = 0;
   ExecOutcome outcome = TRY([&]() -> Result<ExecOutcome> {
-    // What the caller says of its group counts only if no scope does.
-    const std::vector<std::string>& groups = options.scope.group_ids();
-    const std::string& group_id = groups.empty() ? options.request.group_id : groups.front();
-    WriteGate::LooseHold hold(gate_, WriteGate::Mode::kForeground, group_id);
+    WriteGate::LooseHold hold(gate_, WriteGate::Mode::kForeground, payer);
     const uint64_t term = TRY(enter_as_writer());
     before = status().applied();
     const auto preflight = [this](const auto& batch) -> Result<> {
@@ -172,8 +175,13 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
     const auto propose = [this, term](Bytes batch) {
       return this->propose(std::move(batch), term);
     };
-    const auto add_names = [&](Names labels, Names etypes) {
-      return this->add_names(group_id, labels, etypes);
+    const auto add_names = [&](Names labels, Names etypes) -> Result<> {
+      if (knows(labels, etypes)) return {};
+      // The first new one brings all that the script will need, as each time is a commit.
+      NewNames all = names_in(plan.statements());
+      all.labels.insert(all.labels.end(), labels.begin(), labels.end());
+      all.etypes.insert(all.etypes.end(), etypes.begin(), etypes.end());
+      return add_names_for(payer, all.labels, all.etypes);
     };
     const WriteTarget target{.preflight = preflight,
                              .propose = propose,
@@ -286,20 +294,25 @@ Result<uint64_t> Engine::enter_as_writer() {
 
 // --- Names ---
 
-Result<> Engine::add_names(std::string_view group_id, Names labels, Names etypes) {
+bool Engine::knows(Names labels, Names etypes) const {
   const storage::SchemaRegistry& known = store().names();
   constexpr uint16_t kUnknown = storage::SchemaRegistry::kUnknown;
-  if (std::ranges::all_of(labels, [&](auto name) { return known.label_id(name) != kUnknown; }) &&
-      std::ranges::all_of(etypes, [&](auto name) { return known.etype_id(name) != kUnknown; })) {
-    return {};
-  }
-  const std::string group(group_id);
-  const MutexLock lock(names_mutex_);
-  return give_ids(labels, etypes, &group);
+  return std::ranges::all_of(labels, [&](auto name) { return known.label_id(name) != kUnknown; }) &&
+         std::ranges::all_of(etypes, [&](auto name) { return known.etype_id(name) != kUnknown; });
 }
 
-// `group_id`: null for names of the node itself.
-Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_id) {
+Result<> Engine::add_names(std::string_view group_id, Names labels, Names etypes) {
+  return add_names_for(graph::payer_of(group_id), labels, etypes);
+}
+
+Result<> Engine::add_names_for(const Bytes& payer, Names labels, Names etypes) {
+  if (knows(labels, etypes)) return {};
+  const MutexLock lock(names_mutex_);
+  return give_ids(labels, etypes, &payer);
+}
+
+// `payer`: null for names of the node itself.
+Result<> Engine::give_ids(Names labels, Names etypes, const Bytes* payer) {
   std::optional<Error> rejection;
   uint64_t room_before = 0;
   while (true) {
@@ -313,8 +326,8 @@ Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_i
     if (added.labels.empty() && added.etypes.empty()) return {};
 
     const uint64_t room = graph::room_of(added);
-    const uint64_t of_group = group_id ? room_of_names_[*group_id] + room : 0;
-    if (group_id && room_before + room + of_group > graph::kMaxCallerId) {
+    const uint64_t of_payer = payer ? room_of_names_[*payer] + room : 0;
+    if (payer && room_before + room + of_payer > graph::kMaxCallerId) {
       return fail(too_many_names());
     }
 
@@ -323,7 +336,7 @@ Result<> Engine::give_ids(Names labels, Names etypes, const std::string* group_i
     batch.interned_etypes = std::move(added.etypes);
     const Result<ApplyReply> applied = propose(wire::encode<pb::EffectsBatch>(batch), term);
     if (applied) {
-      if (group_id) room_of_names_[*group_id] = of_group;
+      if (payer) room_of_names_[*payer] = of_payer;
       return {};
     }
     if (applied.error().code() != Error::kRejected) return fail(applied.error());
@@ -365,7 +378,7 @@ Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
 Result<std::optional<ApplyReply>> Engine::commit_built(const Writer& writer, Builder build,
                                                        std::optional<CrowdedNode>& crowded) {
   constexpr int kRounds = 10;
-  WriteGate::LooseHold hold(gate_, gate_mode(writer.mode), writer.group_id);
+  WriteGate::LooseHold hold(gate_, gate_mode(writer.mode), writer.payer);
   for (int round = 1;; ++round) {
     const uint64_t term = TRY(enter_as_writer());
     crowded.reset();
@@ -397,7 +410,7 @@ Result<std::optional<ApplyReply>> Engine::commit_built(const Writer& writer, Bui
 
 Result<std::vector<Result<ApplyReply>>> Engine::commit_run(Writer writer, RunBuilder build) {
   auto outcomes = TRY([&]() -> Result<std::vector<Result<ApplyReply>>> {
-    const WriteGate::Hold hold(gate_, gate_mode(writer.mode), writer.group_id);
+    const WriteGate::Hold hold(gate_, gate_mode(writer.mode), writer.payer);
     const uint64_t term = TRY(enter_as_writer());
     const std::span<const pb::EffectsBatch> batches = TRY(build());
     TRY(check_origin(batches, origin_of(writer.mode)));

@@ -39,6 +39,7 @@
 #include "exec/write_gate.h"
 #include "graph/acl.h"
 #include "graph/applied.h"
+#include "graph/group_name.h"
 #include "raft/status.h"
 #include "storage/shard_view.h"
 
@@ -143,12 +144,13 @@ enum class CommitMode : uint8_t {
   kPackCleanup,  // background work that removes pack records
 };
 
-// Whom a commit is for. The groups of clients take turns at the write gate.
+// Whom a commit is for. Payers take turns at the write gate.
 struct Writer {
-  Writer(CommitMode mode, std::string_view group_id = {}) : mode(mode), group_id(group_id) {}
+  Writer(CommitMode mode, std::string_view group_id = {})
+      : mode(mode), payer(graph::payer_of(group_id)) {}
 
   CommitMode mode;
-  std::string_view group_id;
+  Bytes payer;
 };
 
 // What an engine may work with besides its shard. All may be missing.
@@ -239,7 +241,7 @@ class Engine {
   //
   // The shard has 61,439 ids for its callers, and never gets one back. So a group may add names
   // only while it leaves as many as it has added since this object was made. A long name counts as
-  // several.
+  // several. If there is no room for all, none is added.
   using Names = std::span<const std::string_view>;
   Result<> add_names(std::string_view group_id, Names labels, Names etypes) EXCLUDES(names_mutex_);
 
@@ -304,7 +306,9 @@ class Engine {
   Result<uint64_t> enter_as_writer();
   Result<std::optional<graph::ApplyReply>> commit_built(const Writer& writer, Builder build,
                                                         std::optional<CrowdedNode>& crowded);
-  Result<> give_ids(Names labels, Names etypes, const std::string* group_id) REQUIRES(names_mutex_);
+  bool knows(Names labels, Names etypes) const;
+  Result<> add_names_for(const Bytes& payer, Names labels, Names etypes) EXCLUDES(names_mutex_);
+  Result<> give_ids(Names labels, Names etypes, const Bytes* payer) REQUIRES(names_mutex_);
 
   std::vector<Result<graph::ApplyReply>> propose(std::vector<Bytes> batches, uint64_t term) const;
   Result<graph::ApplyReply> propose(Bytes batch, uint64_t term) const;
@@ -324,7 +328,7 @@ class Engine {
   Turns wipes_;
 
   Mutex names_mutex_;  // held until new names are applied; whoever has it does not enter the gate
-  std::map<std::string, uint64_t> room_of_names_ GUARDED_BY(names_mutex_);  // by group
+  std::map<Bytes, uint64_t> room_of_names_ GUARDED_BY(names_mutex_);  // by payer
   std::atomic<bool> has_own_names_ = false;
 
   mutable Mutex tuning_mutex_;

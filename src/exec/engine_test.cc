@@ -371,11 +371,36 @@ TEST_F(EngineTest, AGroupLeavesRoomForTheNamesOfOthers) {
   EXPECT_EQ(run("CREATE (:Small {uuid: $a})"), "1 rows, 1 created, 1 batches\n");
 }
 
-TEST_F(EngineTest, TheNewLabelsOfAllRowsTakeOneEntryOfTheLog) {
+// Whatever group a request names, and whether or not it may change that.
+TEST_F(EngineTest, WhoIsLetInAddsNamesUnderHisOwn) {
+  const auto add = [&](std::string_view scope, const std::string& group, int i) {
+    return run(fmt::format("CREATE (:N{:0>100000} {{uuid: $a, group_id: '{}'}})", i, group),
+               {.request = {.group_id = group}, .scope = std::vector{AclTag::group_for(scope)}});
+  };
+  int added = 0;
+  while (!add("greedy", std::to_string(added), added).starts_with("the shard has no more room")) {
+    ASSERT_LT(++added, 100);
+  }
+  EXPECT_EQ(added, 19);
+  EXPECT_EQ(add("next", "next", 100), "1 rows, 1 created, 1 batches\n");
+
+  EXPECT_EQ(run("MATCH (n:Nobody) SET n.x = 1", {.scope = graph::AclFilter::Tags()}),
+            "record is outside the caller's scope\n");
+}
+
+TEST_F(EngineTest, TheNewNamesOfAScriptTakeOneEntryOfTheLog) {
+  const auto entries = [&](std::string_view script) {
+    const uint64_t before = engine_->status().applied();
+    run(script);
+    return engine_->status().applied() - before;
+  };
+  // The other is that of the records.
+  EXPECT_EQ(entries("CREATE (x:One:Two {uuid: $a})-[:KNOWS {uuid: $b}]->(:Three {uuid: $c}) "
+                    "SET x:Four; MERGE (:Five {uuid: $d})"),
+            2);
+  EXPECT_EQ(entries("MATCH (n:Nobody) SET n:Six"), 0);
   run("UNWIND [{u: $a, l: 'A'}, {u: $b, l: 'B'}] AS x CREATE (:Entity {uuid: x.u, name: x.l})");
-  const uint64_t before = engine_->status().applied();
-  EXPECT_EQ(run("MATCH (n:Entity) SET n:$(n.name)"), "2 rows, 0 created, 1 batches\n");
-  EXPECT_EQ(engine_->status().applied(), before + 2);  // the other is that of the records
+  EXPECT_EQ(entries("MATCH (n:Entity) SET n:$(n.name)"), 2);
   EXPECT_EQ(run("MATCH (n:B) RETURN n.name"), "n.name\n\"B\"\n");
 }
 

@@ -96,10 +96,9 @@ Result<> add_names(pb::SchemaMap& names, const pb::SchemaMap& added) {
 }
 
 uint64_t room_of(const pb::SchemaMap& names) {
-  constexpr uint64_t kShortName = 64;
   uint64_t room = 0;
   for (const Ids* ids : {&names.labels, &names.etypes}) {
-    for (const auto& [name, id] : *ids) room += 1 + name.size() / kShortName;
+    for (const auto& [name, id] : *ids) room += room_of(name);
   }
   return room;
 }

@@ -42,7 +42,12 @@ pb::SchemaMap new_names(const pb::SchemaMap& known, std::span<const std::string_
 // stored records would change their meaning.
 Result<> add_names(pb::SchemaMap& names, const pb::SchemaMap& added);
 
-// How much of a shard's room for names these take. It has some for `kMaxCallerId` short ones.
+// How much of a shard's room for names this one takes, or these. It has some for `kMaxCallerId`
+// short ones.
+inline uint64_t room_of(std::string_view name) {
+  constexpr uint64_t kShortName = 64;
+  return 1 + name.size() / kShortName;
+}
 uint64_t room_of(const pb::SchemaMap& names);
 
 // The names in their present form, whichever they were stored in.

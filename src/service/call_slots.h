@@ -1,15 +1,29 @@
 // Limits how many calls wait for a model at once: each blocks a thread of the port, and other calls
-// need some too.
+// need some too. One caller alone can have 64, and never all.
 
 #pragma once
 
-#include "base/threads/slots.h"
+#include <memory>
+
+#include "base/ledger.h"
+#include "edge/call.h"
+#include "edge/gate.h"
 
 namespace kelbrant::service {
 
-class CallSlots : public Slots {
+class CallSlots {
  public:
-  CallSlots() : Slots(64) {}
+  using Slot = std::unique_ptr<const Loan>;
+
+  // Null if the caller can have no more now.
+  Slot take(const edge::Call& call) {
+    const auto* const payer = call.attachment<edge::Payer>();
+    auto slot = std::make_unique<const Loan>(slots_->account(payer ? payer->name : ""), 1, [] {});
+    return slot->is_granted() ? std::move(slot) : nullptr;
+  }
+
+ private:
+  const std::shared_ptr<Ledger> slots_ = std::make_shared<Ledger>(128);
 };
 
 }  // namespace kelbrant::service

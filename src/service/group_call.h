@@ -17,6 +17,7 @@
 #include "authz/visibility.h"
 #include "cluster/coordinator.h"
 #include "edge/call.h"
+#include "edge/gate.h"
 #include "edge/status.h"
 #include "exec/engine.h"
 #include "graph/records.h"
@@ -74,7 +75,8 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
 
 // Commits what `build`, an `edge::Result<T>(exec::Batch&)`, adds to the batch, and returns its
 // value once that is durable and visible. Nothing is committed if it fails or adds nothing, or if
-// the caller has gone. The call waits its turn among those for the same group.
+// the caller has gone. The call waits its turn among those of the same payer; without a gate, among
+// those for the same group.
 template <typename Build>
 auto commit(const edge::Call& call, exec::Engine& engine, std::string_view group_id, Build&& build)
     -> std::invoke_result_t<Build&, exec::Batch&> {
@@ -87,7 +89,9 @@ auto commit(const edge::Call& call, exec::Engine& engine, std::string_view group
     }
     return {};
   };
-  TRY(engine.commit({exec::CommitMode::kForeground, group_id}, builder));
+  exec::Writer writer(exec::CommitMode::kForeground, group_id);
+  if (const auto* payer = call.attachment<edge::Payer>()) writer.payer = payer->name;
+  TRY(engine.commit(std::move(writer), builder));
   return *std::move(built);
 }
 

@@ -10,18 +10,32 @@ namespace kelbrant::authz {
 namespace {
 
 constexpr std::string_view kTag = "ucan/dlg@1.0.0-rc.1";
-constexpr std::string_view kGroupName = "group";  // in `meta`
+// In `meta`:
+constexpr std::string_view kGroupName = "group";
+constexpr std::string_view kEarnedWith = "earned_with";
+
+std::optional<Origin> read_origin(const Cbor& value) {
+  const auto* const map = value.get_if<Cbor::Map>();
+  if (!map) return std::nullopt;
+  const auto subject = FieldReader(*map).did("sub");
+  const auto holder = FieldReader(*map).did("aud");
+  if (!subject || !holder) return std::nullopt;
+  return Origin{*subject, *holder};
+}
 
 }  // namespace
 
 Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audience,
                        const std::optional<KelbrantDid>& subject, const Command& command,
                        const Policy& policy, const Nonce& nonce, std::optional<uint64_t> expires_s,
-                       std::string_view group_name) {
+                       std::string_view group_name, const std::optional<Origin>& earned_with) {
   INVARIANT(!expires_s || *expires_s <= kMaxSeconds, "valid unix timestamp");
-  const Cbor::Map meta = group_name.empty()
-                             ? Cbor::Map()
-                             : Cbor::Map({{std::string(kGroupName), std::string(group_name)}});
+  std::vector<Cbor::Entry> meta;
+  if (!group_name.empty()) meta.emplace_back(kGroupName, std::string(group_name));
+  if (earned_with) {
+    meta.emplace_back(kEarnedWith, Cbor::Map({{"aud", earned_with->holder.to_text()},
+                                              {"sub", earned_with->subject.to_text()}}));
+  }
   return Envelope::seal(issuer, kTag,
                         Cbor::Map({{"iss", KelbrantDid::of_key(issuer.public_key()).to_text()},
                                    {"aud", audience.to_text()},
@@ -30,7 +44,7 @@ Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audie
                                    {"pol", policy_to_cbor(policy)},
                                    {"exp", expires_s ? Cbor(Cbor::Integer{*expires_s}) : Cbor()},
                                    {"nbf", Cbor()},
-                                   {"meta", meta},
+                                   {"meta", Cbor::Map(std::move(meta))},
                                    {"nonce", Cbor::ByteString{Bytes(as_view(nonce))}}}));
 }
 
@@ -50,10 +64,12 @@ Result<EncodedDelegation> EncodedDelegation::decode(ByteView bytes) {
   const auto* meta = TRY(fields.optional<Cbor::Map>("meta"));
   const Cbor* name = meta ? meta->find(kGroupName) : nullptr;
   const std::string* group_name = name ? name->get_if<std::string>() : nullptr;
+  const Cbor* earned_with = meta ? meta->find(kEarnedWith) : nullptr;
   TRY(fields.require<Cbor::ByteString>("nonce"));
   const KelbrantDid issuer = envelope.issuer;
   return EncodedDelegation{{issuer, audience, subject, std::move(command), std::move(policy),
-                            expires_s, not_before_s, group_name ? *group_name : ""},
+                            expires_s, not_before_s, group_name ? *group_name : "",
+                            earned_with ? read_origin(*earned_with) : std::nullopt},
                            std::move(envelope)};
 }
 

@@ -21,6 +21,14 @@ namespace kelbrant::authz {
 
 using Nonce = std::array<uint8_t, 16>;
 
+// The custodian's grant to somebody. What he passes on of it, or earns with it, is on his account.
+struct Origin {
+  KelbrantDid subject;
+  KelbrantDid holder;
+
+  bool operator==(const Origin&) const = default;
+};
+
 struct Delegation {
   KelbrantDid issuer;
   KelbrantDid audience;
@@ -30,6 +38,8 @@ struct Delegation {
   std::optional<uint64_t> expires_s;  // since the UNIX epoch, as the next
   std::optional<uint64_t> not_before_s;
   std::string group_name = {};  // of the subject; empty: any group with this number
+  // With which grant the custodian has let somebody earn this one. Means nothing if others say so.
+  std::optional<Origin> earned_with = {};
 };
 
 // Returns the signed token. `expires_s` is at most `kMaxSeconds`. A subject has only the hash of a
@@ -39,7 +49,8 @@ Bytes build_delegation(const Ed25519SigningKey& issuer, const KelbrantDid& audie
                        const std::optional<KelbrantDid>& subject, const Command& command,
                        const Policy& policy, const Nonce& nonce,
                        std::optional<uint64_t> expires_s = std::nullopt,
-                       std::string_view group_name = {});
+                       std::string_view group_name = {},
+                       const std::optional<Origin>& earned_with = std::nullopt);
 
 // Delegations are revoked by the hash of their bytes, so a second encoding would escape revocation.
 // `decode` accepts only the form that `build_delegation` makes, though with further fields.

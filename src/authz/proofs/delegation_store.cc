@@ -34,6 +34,11 @@ Bytes holder_id(const Ed25519PublicKey& custodian, const Ed25519PublicKey& holde
   return Bytes(as_view(custodian)) += as_view(holder);
 }
 
+// Whose account a grant is on, if the custodian has issued it.
+const KelbrantDid& payer_of(const Delegation& grant) {
+  return grant.earned_with ? grant.earned_with->holder : grant.audience;
+}
+
 std::unexpected<Error> refuse(size_t position, std::string_view reason) {
   return invalid(fmt::format("delegation {}: {}", position, reason));
 }
@@ -46,6 +51,7 @@ struct DelegationStore::Link {
   ByteView envelope;
   KelbrantDid issuer;
   KelbrantDid audience;
+  KelbrantDid payer;
   std::optional<uint64_t> expires_s;
   // Set by `check_origins`:
   Account account = {};
@@ -70,9 +76,9 @@ struct DelegationStore::Standing {
             .chain = Bytes(row.substr(kFixedSize))};
   }
 
-  // Of what the issuer issues to somebody.
-  Account account_of(const KelbrantDid& audience) const {
-    return account.empty() && audience.key() ? Account(as_view(*audience.key())) : account;
+  // Of what the issuer issues. `payer` is that of his grant (`payer_of`).
+  Account account_of(const KelbrantDid& payer) const {
+    return account.empty() && payer.key() ? Account(as_view(*payer.key())) : account;
   }
 
   // Anybody may give a right to whom he likes, and his account may be full. So while a chain holds,
@@ -85,11 +91,12 @@ struct DelegationStore::Standing {
   // That of whoever gets a right from the one with this standing. Nothing if no call could name so
   // long a chain.
   std::optional<Standing> passed_on(ByteView cid, const KelbrantDid& audience,
+                                    const KelbrantDid& payer,
                                     std::optional<uint64_t> expires_s) const {
     if (!audience.key() || chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) {
       return std::nullopt;
     }
-    return Standing{std::min(until, expires_s.value_or(kNever)), account_of(audience),
+    return Standing{std::min(until, expires_s.value_or(kNever)), account_of(payer),
                     chain + Bytes(cid)};
   }
 
@@ -130,7 +137,8 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
     const auto checked = check(cid, envelope);
     if (!checked) return refuse(i, checked.error().message());
     const Delegation& delegation = checked->delegation;
-    links.push_back({cid, envelope, delegation.issuer, delegation.audience, delegation.expires_s});
+    links.push_back({cid, envelope, delegation.issuer, delegation.audience, payer_of(delegation),
+                     delegation.expires_s});
   }
   if (custodian_) TRY(check_origins(txn, links));
   Usage added;
@@ -183,8 +191,8 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     if (is_revoked(link.cid)) return refuse(position, "it is revoked");
     const auto verified = verify_envelope(link.envelope, *custodian_);
     if (!verified) return refuse(position, verified.error().message());
-    link.account = by.account_of(link.audience);
-    const auto standing = by.passed_on(link.cid, link.audience, link.expires_s);
+    link.account = by.account_of(link.payer);
+    const auto standing = by.passed_on(link.cid, link.audience, link.payer, link.expires_s);
     if (!standing) continue;
     const Bytes id = holder_id(*custodian_, *link.audience.key());
     if (standing->replaces(standing_of(txn, link.audience), now_s)) {
@@ -219,6 +227,7 @@ Result<> DelegationStore::find_other_chains(rivize::Txn& txn, uint64_t now_s) co
     Bytes cid;
     KelbrantDid issuer;
     KelbrantDid audience;
+    KelbrantDid payer;
     std::optional<uint64_t> expires_s;
   };
   std::vector<Grant> grants;  // to those holders
@@ -234,7 +243,7 @@ Result<> DelegationStore::find_other_chains(rivize::Txn& txn, uint64_t now_s) co
                              if (holder && lost.contains(holder_id(*custodian_, *holder)) &&
                                  verify_envelope(row, *custodian_)) {
                                grants.push_back({Bytes(cid), delegation.issuer, delegation.audience,
-                                                 delegation.expires_s});
+                                                 payer_of(delegation), delegation.expires_s});
                              }
                              return {};
                            }));
@@ -245,8 +254,8 @@ Result<> DelegationStore::find_other_chains(rivize::Txn& txn, uint64_t now_s) co
   for (bool goes_on = true; std::exchange(goes_on, false);) {
     for (const Grant& grant : grants) {
       if (standing_of(txn, grant.audience).until >= now_s) continue;
-      const auto standing =
-          standing_of(txn, grant.issuer).passed_on(grant.cid, grant.audience, grant.expires_s);
+      const auto standing = standing_of(txn, grant.issuer)
+                                .passed_on(grant.cid, grant.audience, grant.payer, grant.expires_s);
       if (!standing || standing->until < now_s) continue;
       TRY(txn.put(rows, key_of(holder_id(*custodian_, *grant.audience.key())), standing->encode()));
       goes_on = true;
@@ -289,7 +298,7 @@ Result<> DelegationStore::try_tidy() const {
             is_revoked(key.substr(storage::keys::kShardSize))) {
           return txn.remove(rows, key);
         }
-        usage[custodian_ ? by.account_of(delegation.audience) : Account()] += size;
+        usage[custodian_ ? by.account_of(payer_of(delegation)) : Account()] += size;
         return {};
       }));
   TRY(txn.commit());

@@ -7,6 +7,7 @@
 #include <map>
 
 #include "authz/proofs/command.h"
+#include "authz/proofs/delegation.h"
 #include "base/bytes.h"
 
 namespace kelbrant::authz {
@@ -31,6 +32,7 @@ struct VerifiedInvocation {
 
   Command command;
   PinnedPacks pinned_packs;
+  Origin origin;  // of the caller's rights
 };
 
 }  // namespace kelbrant::authz

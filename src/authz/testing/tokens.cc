@@ -15,7 +15,7 @@ KelbrantDid did_of(uint8_t seed) { return KelbrantDid::of_key(key_of(seed).publi
 
 Bytes Grant::sign() const {
   return build_delegation(key_of(from), did_of(to), subject, Command::of(command), policy, nonce,
-                          expires_s);
+                          expires_s, "", earned_with);
 }
 
 Bytes Asking::sign() const { return sign_with({}); }

@@ -28,6 +28,7 @@ struct Grant {
   Policy policy;
   std::optional<uint64_t> expires_s;
   Nonce nonce = {};
+  std::optional<Origin> earned_with = {};
 };
 
 // An invocation. `proofs` are its signed delegations, the custodian's first.

@@ -1,6 +1,8 @@
 #include "pack/fork/copies.h"
 
 #include <algorithm>
+#include <iterator>
+#include <set>
 #include <string_view>
 
 #include <fmt/format.h>
@@ -243,15 +245,16 @@ ForkPage first_page(ForkPage records) {
   return records.first(count);
 }
 
-kelbrant::Result<> add_names(exec::Engine& engine, std::string_view group_id, ForkPage page) {
-  for (const SelectedRecord* const record : page) {
-    const pb::PackSourceRecord source = record->decode();
-    const std::vector<std::string_view> labels(source.label_names.begin(),
-                                               source.label_names.end());
-    const std::string_view type = source.edge_type;
-    TRY(engine.add_names(group_id, labels, {&type, record->ends ? 1u : 0u}));
+kelbrant::Result<> add_names(exec::Engine& engine, std::string_view group_id, ForkPage records) {
+  std::set<std::string> labels;
+  std::set<std::string> etypes;
+  for (const SelectedRecord* const record : records) {
+    pb::PackSourceRecord source = record->decode();
+    std::ranges::move(source.label_names, std::inserter(labels, labels.end()));
+    if (record->ends) etypes.insert(std::move(source.edge_type));
   }
-  return {};
+  return engine.add_names(group_id, std::vector<std::string_view>(labels.begin(), labels.end()),
+                          std::vector<std::string_view>(etypes.begin(), etypes.end()));
 }
 
 kelbrant::Result<> add_copies(exec::Batch& batch, const Fork& fork, ForkPage page) {

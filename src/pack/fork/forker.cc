@@ -71,6 +71,7 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   const auto missing = missing_copies(engine->store(), engine->shard(), fork, selected.records);
   if (!missing) return fail(failed("marker proposal", missing.error()));
   if (!missing->empty()) {
+    TRY(add_names(*engine, fork.group_id, *missing));
     const auto marked = engine->commit({exec::CommitMode::kForeground, fork.group_id},
                                        [&](exec::Batch& batch) { return add_marker(batch, fork); });
     if (!marked) return fail(failed("marker proposal", marked.error()));
@@ -78,9 +79,6 @@ edge::Result<pb::ForkPackResponse> PackForker::fork(const pb::ForkPackRequest& r
   for (ForkPage left(*missing); !left.empty();) {
     if (stop.stop_requested()) return fail(edge::unavailable("the call has ended"));
     const ForkPage page = first_page(left);
-    if (const auto named = add_names(*engine, fork.group_id, page); !named) {
-      return fail(failed("proposal", named.error()));
-    }
     const auto copied =
         engine->commit({exec::CommitMode::kForeground, fork.group_id},
                        [&](exec::Batch& batch) { return add_copies(batch, fork, page); });

@@ -2,13 +2,15 @@
 
 #include <algorithm>
 
+#include "graph/group_name.h"
+
 namespace kelbrant::pack {
 
 KeyedAdmission::Permit KeyedAdmission::try_acquire(std::string_view recipient_group,
                                                    std::span<const std::string> authors) {
   std::vector<Key> keys;
   if (!recipient_group.empty()) {
-    keys.push_back({Key::Kind::kRecipient, std::string(recipient_group)});
+    keys.push_back({Key::Kind::kRecipient, graph::payer_of(recipient_group)});
   }
   for (const std::string& author : authors) keys.push_back({Key::Kind::kAuthor, author});
   std::ranges::sort(keys);

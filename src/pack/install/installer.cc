@@ -36,18 +36,11 @@ InstallResult<> check_state(const pb::InstalledPack& row, ByteView manifest_dige
   return {};
 }
 
-// Gives ids to the labels or the edge type of the record, if the shard does not know them.
-InstallResult<> add_names(exec::Engine& engine, std::string_view group_id,
-                          const LogicalRecord& record) {
-  const auto added = [&] {
-    if (const auto* edge = std::get_if<pb::PackEdge>(&record)) {
-      const std::string_view type = edge->edge_type;
-      return engine.add_names(group_id, {}, {&type, 1});
-    }
-    const std::vector<std::string>& labels = std::get<pb::PackNode>(record).labels;
-    return engine.add_names(group_id, std::vector<std::string_view>(labels.begin(), labels.end()),
-                            {});
-  }();
+// Gives ids to those that the shard does not know, before any record is written.
+InstallResult<> add_names(exec::Engine& engine, std::string_view group_id, const NameSet& names) {
+  const std::vector<std::string_view> labels(names.labels.begin(), names.labels.end());
+  const std::vector<std::string_view> etypes(names.etypes.begin(), names.etypes.end());
+  const auto added = engine.add_names(group_id, labels, etypes);
   if (added) return {};
   const bool has_no_room = added.error().code() == Error::kResourceExhausted;
   return fail(has_no_room ? Code::kLimitExceeded : Code::kInstallIncomplete);
@@ -151,10 +144,11 @@ InstallResult<pb::InstalledPack> PackInstaller::install_persisted(
   TRY(catalog_.put(row));
   const Materializer materializer(row.pack_cid, row.pack_scope_id, pack.citations,
                                   engine.store().names());
-  if (const auto done = put_records(engine, row, artifact, materializer, stop); !done) {
-    if (done.error().code() == Code::kLimitExceeded) TRY(catalog_.fail(row, Code::kLimitExceeded));
-    return fail(done.error());
+  if (const auto named = add_names(engine, pack.recipient_group, pack.names); !named) {
+    if (named.error().code() == Code::kLimitExceeded) TRY(catalog_.fail(row, Code::kLimitExceeded));
+    return fail(named.error());
   }
+  TRY(put_records(engine, row, artifact, materializer, stop));
 
   const auto prove_and_copy = [&]() -> InstallResult<> {
     TRY(verify_installed(engine, row, staging_->files(), artifact, materializer, stop));
@@ -205,7 +199,6 @@ InstallResult<> PackInstaller::put_records(exec::Engine& engine, pb::InstalledPa
     auto records = TRY(InstallRecordStream::open(staging_->files(), artifact, kind));
     InstallPage page;
     while (auto record = TRY(records.next())) {
-      TRY(add_names(engine, artifact.recipient_group, *record));
       pb::Effect materialized = TRY(materializer.materialize(std::move(*record)));
       if (page.add(materialized)) continue;
       TRY(commit(std::exchange(page, {})));

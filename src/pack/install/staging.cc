@@ -9,6 +9,7 @@
 
 #include "base/hash/cid.h"
 #include "base/random.h"
+#include "graph/group_name.h"
 
 namespace kelbrant::pack {
 namespace {
@@ -123,7 +124,7 @@ Checked<StagingSink> StagingStore::receive(Transfer transfer) const {
 }
 
 Holding StagingStore::space_of(const std::string& group) const {
-  return Holding(space_->account("group " + group));
+  return Holding(space_->account("group " + graph::payer_of(group)));
 }
 
 // --- Files of installs ---

@@ -6,6 +6,7 @@
 #include <variant>
 
 #include "authz/proofs/publication.h"
+#include "graph/names.h"
 #include "graph/records.h"
 #include "pack/format/reader.h"
 #include "pack/format/stream_checks.h"
@@ -66,6 +67,8 @@ class Content {
     }
   }
 
+  NameSet take_names() { return std::move(names_); }
+
   // Checks all references, and returns the citations that records name.
   Checked<CitationIndex> finish() {
     TRY(std::move(state_));
@@ -109,12 +112,22 @@ class Content {
       TRY(add_in_order(records_, edge->local_id));
       TRY(add_reference(endpoints_, edge->source_local_id));
       TRY(add_reference(endpoints_, edge->target_local_id));
+      TRY(add_name(names_.etypes, edge->edge_type));
       return add_citations(edge->citation_ids);
     }
     const auto& node = std::get<pb::PackNode>(record);
     TRY(add_in_order(records_, node.local_id));
     nodes_.push_back(records_.back());
+    for (const std::string& label : node.labels) TRY(add_name(names_.labels, label));
     return add_citations(node.citation_ids);
+  }
+
+  // No shard has room for more.
+  Checked<> add_name(NameSet::Names& names, const std::string& name) {
+    if (!names.insert(name).second) return {};
+    room_of_names_ += graph::room_of(name);
+    if (room_of_names_ <= graph::kMaxCallerId) return {};
+    return refuse({"names", room_of_names_, graph::kMaxCallerId});
   }
 
   Checked<> add_citations(const std::vector<Bytes>& ids) {
@@ -164,6 +177,9 @@ class Content {
 
   std::vector<pb::PackCitationSummary> summaries_;
   uint64_t kept_bytes_ = 0;
+
+  NameSet names_;
+  uint64_t room_of_names_ = 0;
 };
 
 // Checks the signatures, which follow the content in the file, against the CID and the digest of
@@ -311,6 +327,7 @@ Checked<VerifiedStagedPack> verify_staged(const StagedArtifact& artifact, bool r
   const auto& signers = attestations.authors();
   pack.attested_authors.assign(signers.begin(), signers.end());
   pack.citations = TRY(content.finish());
+  pack.names = content.take_names();
   TRY(validate_materialized_content(artifact.file.file(), transfer.limits, pack.pack_cid,
                                     pack.citations));
   return pack;
@@ -348,6 +365,7 @@ Checked<VerifiedStagedPack> verify_persisted_for_resume(FileSystem& files,
                           .total_bytes = artifact.length,
                           .verification = row.verification};
   pack.citations = TRY(content->finish());
+  pack.names = content->take_names();
   TRY(validate_materialized_content(**file, artifact.limits, pack.pack_cid, pack.citations));
   return pack;
 }

@@ -4,6 +4,8 @@
 #pragma once
 
 #include <cstdint>
+#include <functional>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -20,6 +22,14 @@ namespace kelbrant::pack {
 // Fails if the row is too large for the catalog.
 Checked<> check_row(const pb::InstalledPack& row);
 
+// The labels and edge types of a pack's records.
+struct NameSet {
+  using Names = std::set<std::string, std::less<>>;
+
+  Names labels;
+  Names etypes;
+};
+
 struct VerifiedStagedPack {
   // The answer to a client that only inspects the pack.
   pb::PackInspection inspection() const;
@@ -33,6 +43,7 @@ struct VerifiedStagedPack {
   pb::PackVerificationStatus verification = pb::PackVerificationStatus::kUnspecified;
   std::vector<std::string> attested_authors;  // whose signatures have proved right; sorted
   CitationIndex citations;                    // those that records name
+  NameSet names;
 };
 
 // `now_s` is since the UNIX epoch. With `require_attestation` an unsigned pack is refused whatever

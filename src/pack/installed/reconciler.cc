@@ -10,8 +10,15 @@ using State = pb::PackState;
 
 bool is_unfinished(State state) { return state == State::kStaging || state == State::kInstalling; }
 
-bool needs_work(State state) {
-  return is_unfinished(state) || state == State::kFailed || state == State::kDeleting;
+// Whether the shard had no room for the pack's names. It gets none back, so only somebody who has
+// reason to hope tries again.
+bool lacks_room(const pb::InstalledPack& pack) {
+  return pack.state == State::kFailed && pack.error_code == name_of(Code::kLimitExceeded);
+}
+
+bool needs_work(const pb::InstalledPack& pack) {
+  return is_unfinished(pack.state) || pack.state == State::kDeleting ||
+         (pack.state == State::kFailed && !lacks_room(pack));
 }
 
 // Whether the failure is transient: the node was too busy, or could not write or read.
@@ -32,7 +39,7 @@ InstallResult<> PackReconciler::run_once(const std::stop_token& stop) {
   const auto packs = TRY(walk_.next_page(config_.page_size));
   for (const pb::InstalledPack& pack : packs) {
     if (stop.stop_requested()) return {};
-    const bool has_work = needs_work(pack.state);
+    const bool has_work = needs_work(pack);
     // Packs that need nothing are skipped together, with one write of the checkpoint.
     if (has_work || &pack == &packs.back()) TRY(walk_.advance_before_action(pack.pack_cid));
     if (has_work) TRY(act(pack, stop));
@@ -65,7 +72,8 @@ InstallResult<> PackReconciler::settle(const pb::InstalledPack& pack, Code why) 
   const bool is_late = is_past_grace(row->installed_at_us);
   if (is_unfinished(row->state)) {
     // A failed install can be removed, but also still be resumed.
-    return is_passing(why) && !is_late ? InstallResult<>() : catalog.fail(*row, why);
+    if (!is_passing(why)) return catalog.fail(*row, why);
+    return is_late ? catalog.fail(*row, Code::kInstallIncomplete) : InstallResult<>();
   }
   const bool has_failed_twice = row->state == State::kFailed && pack.state == State::kFailed;
   if (!has_failed_twice || is_passing(why) || !is_late) return {};
@@ -80,7 +88,7 @@ InstallResult<> PackReconciler::remove_needless_files() {
     const auto is_needless = [&]() -> InstallResult<bool> {
       const auto row = TRY(installer_->catalog().read_descriptor(file.pack_cid));
       if (!row) return is_past_grace(file.modified_ns / 1'000);
-      return row->state == State::kReady || row->state == State::kTombstoned;
+      return row->state == State::kReady || row->state == State::kTombstoned || lacks_room(*row);
     };
     // First check without the lease, which would make a concurrent upload of the pack fail.
     if (!TRY(is_needless())) continue;

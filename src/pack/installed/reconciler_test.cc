@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "base/testing/manual_clock.h"
+#include "graph/names.h"
 #include "pack/installed/testing/cataloged.h"
 
 namespace kelbrant::pack {
@@ -135,6 +136,19 @@ TEST_F(ReconcilerTest, AFailureThatPassesDecidesNothing) {
   meta_.fail_with(std::nullopt);
   run();
   EXPECT_EQ(row(left).state, State::kReady);
+}
+
+// The shard gets no room back.
+TEST_F(ReconcilerTest, APackWhoseNamesFindNoRoomIsNotTriedAgain) {
+  const std::string endless(64 * graph::kMaxCallerId, 'x');
+  must(engine_->commit(exec::CommitMode::kBackground, {.interned = {{endless, 50'000}}}));
+  const auto left = leave(TestPack(), State::kInstalling);
+  run();
+  EXPECT_EQ(row(left).error_code, "LimitExceeded");
+  EXPECT_EQ(files(), 0);
+  proposer_->before = [] { ADD_FAILURE() << "the pack is tried again"; };
+  clock_.advance(hours(48));
+  run();
 }
 
 TEST_F(ReconcilerTest, RemovalsAreFinished) {

@@ -18,6 +18,7 @@
 #include "authz/proofs/delegation.h"
 #include "authz/proofs/envelope.h"
 #include "authz/proofs/invocation.h"
+#include "authz/proofs/verified_invocation.h"
 #include "authz/rate_limiter.h"
 #include "base/clock.h"
 #include "base/random.h"
@@ -40,8 +41,6 @@ using storage::Cf;
 
 constexpr uint32_t kBurst = settings::constant("authz.possession.rate_capacity");
 constexpr double kChallengesPerSecond = 10;
-// Whoever asks for a content is of no group, and all who do share one turn.
-constexpr std::string_view kStrangers;
 
 edge::Status not_verified() { return edge::permission_denied("possession proof did not verify"); }
 
@@ -88,7 +87,7 @@ class Possession {
     }
     pb::PossessionChallenge reply{.nonce = challenge.nonce,
                                   .expires_at_us = challenge.expires_at_us};
-    TRY(commit(call, *engine, kStrangers, [&](exec::Batch& batch) -> edge::Result<> {
+    TRY(commit(call, *engine, "", [&](exec::Batch& batch) -> edge::Result<> {
       batch.add(pb::Effect::put_challenge({.challenge = challenge}));
       return {};
     }));
@@ -114,7 +113,8 @@ class Possession {
       audit(claimed, now_us, AuditOutcome::kProofFailed);
       return fail(not_verified());
     }
-    pb::DelegationEnvelope earned = grant(caller, request.content_id, now_us);
+    const auto& origin = call.attachment<authz::VerifiedInvocation>()->origin;
+    pb::DelegationEnvelope earned = grant(caller, request.content_id, origin, now_us);
     audit(claimed, now_us, AuditOutcome::kProofVerified, earned.cid);
     return pb::PossessionGrant{.delegations = {std::move(earned)}};
   }
@@ -183,7 +183,7 @@ class Possession {
   // Uses up the challenge: of several calls with the right proof, only one succeeds.
   static edge::Result<bool> redeem(const edge::Call& call, exec::Engine& engine,
                                    const Bytes& nonce) {
-    return commit(call, engine, kStrangers, [&](exec::Batch& batch) -> edge::Result<bool> {
+    return commit(call, engine, "", [&](exec::Batch& batch) -> edge::Result<bool> {
       if (!TRY(find_challenge(batch.at, nonce))) return false;
       batch.add(pb::Effect::purge_challenges({.nonces = {nonce}}));
       return true;
@@ -191,7 +191,7 @@ class Possession {
   }
 
   pb::DelegationEnvelope grant(const KelbrantDid& caller, ByteView content_id,
-                               int64_t now_us) const {
+                               const authz::Origin& earned_with, int64_t now_us) const {
     const uint64_t now_s = static_cast<uint64_t>(now_us) / 1'000'000;
     const uint64_t lifetime_s = settings_->get_u64("memory.grant_ttl_secs");
     authz::Nonce nonce;
@@ -199,7 +199,7 @@ class Possession {
     Bytes envelope = authz::build_delegation(
         *custodian_, caller, KelbrantDid::of_content(authz::content_acl_id(content_id)),
         authz::Command::of("/memory"), {}, nonce,
-        now_s + std::min(lifetime_s, authz::kMaxSeconds - now_s));
+        now_s + std::min(lifetime_s, authz::kMaxSeconds - now_s), "", earned_with);
     Bytes cid = authz::delegation_cid(envelope).to_bytes();
     return {std::move(cid), std::move(envelope)};
   }

@@ -108,6 +108,9 @@ TEST_F(PossessionMethods, WhoHoldsTheBytesMayRead) {
   EXPECT_THAT(audit->take(), ElementsAre(AuditOutcome::kProofFailed));
 
   ASSERT_EQ(reply.delegations.size(), 1);
+  const auto earned = must(authz::EncodedDelegation::decode(reply.delegations[0].envelope));
+  EXPECT_EQ(earned.delegation.earned_with,
+            (authz::Origin{KelbrantDid::of_group("beta"), authz::did_of(kOperator)}));
   must(node.call(pb::DelegationService::kPut, {reply.delegations}));
   const KelbrantDid content = KelbrantDid::of_content(authz::content_acl_id(id));
   const auto as_holder = [&](std::string command) {

@@ -26,7 +26,7 @@ class PackDownloads {
     }
     const auto policy = TRY(service_->recipient_trust(call, request.recipient_group_id));
     pack::StagedArtifact artifact = TRY(download(call, request));
-    pack::VerifiedStagedPack pack = TRY(service_->verify(artifact, policy, true));
+    pack::VerifiedStagedPack pack = TRY(service_->verify(call, artifact, policy, true));
     TRY(require_pack_authority(call, pack.pack_cid));
     if (!installer_) return pack::refuse(Code::kNotReady);
     // If the caller goes away, the node finishes the install later.

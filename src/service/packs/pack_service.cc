@@ -6,7 +6,9 @@
 #include <fmt/format.h>
 
 #include "authz/proofs/verified_invocation.h"
+#include "edge/gate.h"
 #include "graph/group_name.h"
+#include "service/group_call.h"
 
 namespace kelbrant::service {
 namespace {
@@ -49,14 +51,16 @@ edge::Result<pack::PackTrustPolicy> PackService::recipient_trust(const edge::Cal
   return *policy;
 }
 
-edge::Result<pack::VerifiedStagedPack> PackService::verify(const pack::StagedArtifact& artifact,
+edge::Result<pack::VerifiedStagedPack> PackService::verify(const edge::Call& call,
+                                                           const pack::StagedArtifact& artifact,
                                                            const pack::PackTrustPolicy& policy,
                                                            bool require_attestation) const {
-  const Slots::Slot slot = verifications_.take();
-  if (!slot) {
-    const auto limit = static_cast<uint64_t>(verifications_.count());
-    return pack::refuse({pack::PackFault::Code::kLimitExceeded, limit + 1, limit});
-  }
+  // It may take seconds, so nobody has more than one of the few places.
+  const auto* const payer = call.attachment<edge::Payer>();
+  const Bytes name = payer ? payer->name : Bytes();
+  const Turns::Turn turn(turns_, name);
+  const Slots::Slot slot = verifications_.wait(name);
+  TRY(check_waiting(call));
   const uint64_t now_s = std::max<int64_t>(config_.clock->now_ms() / 1000, 0);
   return pack::verify_staged(artifact, require_attestation, policy, now_s);
 }

@@ -21,6 +21,7 @@
 #include "authz/visibility.h"
 #include "base/clock.h"
 #include "base/threads/slots.h"
+#include "base/threads/turns.h"
 #include "edge/call.h"
 #include "edge/status.h"
 #include "pack/fault.h"
@@ -73,8 +74,9 @@ class PackService {
   edge::Result<pack::PackTrustPolicy> recipient_trust(const edge::Call& call,
                                                       std::string_view group_id) const;
 
-  // Verifies a received file (pack/install/verify.h). Refuses if too many are being verified.
-  edge::Result<pack::VerifiedStagedPack> verify(const pack::StagedArtifact& artifact,
+  // Verifies a received file (pack/install/verify.h), once it is the caller's turn.
+  edge::Result<pack::VerifiedStagedPack> verify(const edge::Call& call,
+                                                const pack::StagedArtifact& artifact,
                                                 const pack::PackTrustPolicy& policy,
                                                 bool require_attestation) const;
 
@@ -82,6 +84,7 @@ class PackService {
   const std::shared_ptr<const pack::StagingStore> staging_;
   const PackServiceConfig config_;
   const std::shared_ptr<const PackCatalogFreshness> freshness_;
+  mutable Turns turns_;  // of the callers who have the same payer
   mutable Slots verifications_;
 };
 

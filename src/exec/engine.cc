@@ -161,8 +161,7 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
   // What the request says of its group counts only if there is no gate.
   const graph::AclFilter::Tags* const tags = options.scope.listed_tags();
   if (tags && tags->empty()) return fail(outside_scope());
-  const Bytes payer =
-      tags ? tags->front().to_bytes() : graph::payer_of(options.request.group_id);
+  const Bytes payer = tags ? tags->front().to_bytes() : graph::payer_of(options.request.group_id);
   uint64_t before = 0;
   ExecOutcome outcome = TRY([&]() -> Result<ExecOutcome> {
     WriteGate::LooseHold hold(gate_, WriteGate::Mode::kForeground, payer);

@@ -4,8 +4,8 @@
 //   0 starting for the first time  nobody counts yet on anything in it
 //   0 has lost its disk            others count on what node 0 had before
 //
-// With peers, the first start lasts until one of the node's groups has begun, through restarts, too.
-// So whoever has mistyped the peers can correct them.
+// With peers, the first start lasts until one of the node's groups has begun, through restarts,
+// too. So whoever has mistyped the peers can correct them.
 //
 // A node that starts alone in an empty directory may not be new. It may have grown to a cluster
 // since, and now its disk is lost or not mounted. It would lead a second, empty cluster at the same

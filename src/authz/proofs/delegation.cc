@@ -67,10 +67,10 @@ Result<EncodedDelegation> EncodedDelegation::decode(ByteView bytes) {
   const Cbor* earned_with = meta ? meta->find(kEarnedWith) : nullptr;
   TRY(fields.require<Cbor::ByteString>("nonce"));
   const KelbrantDid issuer = envelope.issuer;
-  return EncodedDelegation{{issuer, audience, subject, std::move(command), std::move(policy),
-                            expires_s, not_before_s, group_name ? *group_name : "",
-                            earned_with ? read_origin(*earned_with) : std::nullopt},
-                           std::move(envelope)};
+  return EncodedDelegation{
+      {issuer, audience, subject, std::move(command), std::move(policy), expires_s, not_before_s,
+       group_name ? *group_name : "", earned_with ? read_origin(*earned_with) : std::nullopt},
+      std::move(envelope)};
 }
 
 Cid delegation_cid(ByteView bytes) {

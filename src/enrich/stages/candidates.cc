@@ -331,8 +331,8 @@ Result<RelatedFacts> Candidates::related_facts(
     if (is_new) one.known = whole == uuid ? std::move(record) : TRY(this->fact(whole));
   }
 
-  // Of each kind, what held at the time comes first, and of that the most similar. Of what is close,
-  // the nearest comes next: should others be forgotten, one of the two ends the other.
+  // Of each kind, what held at the time comes first, and of that the most similar. Of what is
+  // close, the nearest comes next: should others be forgotten, one of the two ends the other.
   struct Ranked {
     Kind kind;
     double apart;

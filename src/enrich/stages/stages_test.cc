@@ -392,9 +392,10 @@ TEST(Stages, ShowLittleOfLongTextsInTheMemory) {
   EnrichedShard shard;
   shard.model().know("tea", {{"Ada", "LIKES", "tea"}});
   shard.tell("2021", "I like tea.");
-  must(shard.engine().execute("MATCH (a:Entity)-[f]->(b:Entity) SET a.summary = $long, "
-                              "b.entity_type = $long, f.fact = $long, f.name = $long",
-                              {{"long", storage::Value(std::string(300'000, 'x'))}}));
+  must(
+      shard.engine().execute("MATCH (a:Entity)-[f]->(b:Entity) SET a.summary = $long, "
+                             "b.entity_type = $long, f.fact = $long, f.name = $long",
+                             {{"long", storage::Value(std::string(300'000, 'x'))}}));
   shard.model().know("coffee", {{"Ada", "LIKES", "coffee"}, {"Ada", "DRINKS", "tea"}});
   shard.model().take_calls();
   shard.tell("2022", "I like coffee, too, and drink tea.");

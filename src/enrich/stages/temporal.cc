@@ -23,8 +23,8 @@ std::optional<EventTime> resolve(const std::optional<std::string>& phrase, int64
   return phrase ? resolve_event_time(*phrase, reference_us) : std::nullopt;
 }
 
-// The day, month or year that is named as its end still belongs to a fact. Only what was said on that
-// day is about the part that had passed.
+// The day, month or year that is named as its end still belongs to a fact. Only what was said on
+// that day is about the part that had passed.
 int64_t end_of(const EventTime& to, const std::optional<EventTime>& from, int64_t reference_us) {
   constexpr int64_t kDayUs = 86'400'000'000;
   const int64_t from_us = from ? from->at_us : to.at_us;

@@ -486,9 +486,8 @@ TEST_F(SearchTest, WhatDreamsHaveCondensedIsNoAnswer) {
   condensed.attributes.insert_or_assign("consolidated_at", pb::PValue::int_value(1));
   shard_.put(condensed);
   shard_.put(fact(1001, 1, 2, "Ada has lived in Berlin"));
-  shard_.put({pb::Effect::put_unique_entity({.group_id = "g1",
-                                             .normalized_name = "the user",
-                                             .uuid = numbered_uuid(1).to_bytes()})});
+  shard_.put({pb::Effect::put_unique_entity(
+      {.group_id = "g1", .normalized_name = "the user", .uuid = numbered_uuid(1).to_bytes()})});
   for (pb::Retriever retriever :
        {bm25("edge_name_and_fact"), from(RetrieverKind::kBfs, {1}), from(RetrieverKind::kPpr, {1}),
         from(RetrieverKind::kSubject, {})}) {

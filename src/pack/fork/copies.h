@@ -42,8 +42,8 @@ kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
 using ForkPage = std::span<const SelectedRecord* const>;
 ForkPage first_page(ForkPage records);
 
-// Gives ids to the labels and edge types that the group's shard does not know. To be called with all
-// records before the first page is copied.
+// Gives ids to the labels and edge types that the group's shard does not know. To be called with
+// all records before the first page is copied.
 kelbrant::Result<> add_names(exec::Engine& engine, std::string_view group_id, ForkPage records);
 
 kelbrant::Result<> add_copies(exec::Batch& batch, const Fork& fork, ForkPage page);

@@ -38,7 +38,8 @@ class PackUploads {
 
   edge::Result<pb::InstalledPack> install(edge::Call& call, Chunks& chunks) const {
     Upload upload = TRY(receive(call, chunks, Operation::kInstall));
-    pack::VerifiedStagedPack pack = TRY(service_->verify(call, upload.artifact, upload.policy, false));
+    pack::VerifiedStagedPack pack =
+        TRY(service_->verify(call, upload.artifact, upload.policy, false));
     TRY(require_pack_authority(call, pack.pack_cid));
     if (!installer_) return pack::refuse(Code::kNotReady);
     // If the caller goes away, the node finishes the install later.

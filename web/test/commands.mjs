@@ -29,7 +29,7 @@ const GROUP = "home";
 const identity = client.generateKeypair();
 const grants = [];
 for (const command of ["/admin", "/memory", "/inference"]) {
-  grants.push(client.readGrant(await ask("grant", identity.did, command, GROUP)));
+  grants.push(client.readGrant(await ask("grant", identity.did, command, GROUP), identity.did));
 }
 
 /** The status and the text with which the node answers an empty request. */

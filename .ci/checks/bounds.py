@@ -1064,6 +1064,19 @@ def a_script_that_reads_for_long_keeps_little():
         reader.cancel()
 
 
+@check
+def scripts_that_look_through_many_facts_keep_to_the_budget():
+    budget = 512 * MIB
+    with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(budget)) as node:
+        person = befriend(node.client, 1, 200_000, 5000)
+        calls = [begun(node.client).ExecuteCypher(**script(
+            "MATCH (n {uuid: $id})-[r]->(m) WHERE size(split(r.uuid, '0')) = 99 RETURN count(r)", id=person))
+            for _ in range(150)]
+        eventually(lambda: all(call.done() for call in calls))
+        print("the node took at most", memory_of(node, "VmHWM") // MIB, "MiB")
+        assert memory_of(node, "VmHWM") < budget
+
+
 # --- Scripts ---
 
 MANY = 100_000

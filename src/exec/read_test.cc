@@ -406,6 +406,26 @@ TEST_F(Reads, AnAnswerHasEveryPathInFull) {
             "s\n100");
 }
 
+// Whatever is looked through, also if little of it becomes a row.
+TEST_F(Reads, WhatAnOperatorCollectsCounts) {
+  constexpr uint64_t kNodes = 3000;
+  for (uint64_t i = 0; i < kNodes; ++i) {
+    const Uuid16 uuid = numbered_uuid(10'000 + i);
+    put(uuid, {.labels = {i % 2 ? labels::kEntity : labels::kSaga}, .group_id = "many"});
+    put(numbered_uuid(20'000 + i), numbered_uuid(1), etypes::kRelatesTo, uuid,
+        {.group_id = "many"});
+  }
+  for (const std::string_view script :
+       {"MATCH (a {name: 'Ada'})-[r]->(b) WHERE r.name = 'x' RETURN count(r)",
+        "MATCH (a {name: 'Ada'})-[r*1..2]->(b) WHERE b.name = 'x' RETURN count(b)",
+        "MATCH (n:Entity|Saga) WHERE n.name = 'x' RETURN count(n)"}) {
+    ExecContext small = context();
+    small.memory = memory_of(64 << 10);
+    EXPECT_EQ(run(script, std::move(small)), "the query keeps more than 0 MiB in memory at a time")
+        << script;
+  }
+}
+
 std::string repeated(std::string_view text, int times) {
   std::string all;
   for (int i = 0; i < times; ++i) all += text;

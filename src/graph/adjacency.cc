@@ -1,5 +1,6 @@
 #include "graph/adjacency.h"
 
+#include <algorithm>
 #include <limits>
 #include <utility>
 
@@ -80,14 +81,25 @@ Key adjacency_prefix(uint32_t shard, const Uuid16& node, std::optional<uint16_t>
   return etype ? keys::out_prefix_etype(shard, node, *etype) : keys::out_prefix(shard, node);
 }
 
+Result<> add(const Neighbor& neighbor, std::vector<Neighbor>& neighbors, GoOn go_on) {
+  if (neighbors.size() == neighbors.capacity()) {
+    const size_t more = std::max<size_t>(neighbors.size(), 8);
+    TRY(go_on(more * sizeof(Neighbor)));
+    neighbors.reserve(neighbors.size() + more);
+  }
+  neighbors.push_back(neighbor);
+  return {};
+}
+
 // The neighbours according to the node's adjacency rows, not checked yet.
 Result<std::vector<Neighbor>> candidates_of(rivize::Txn& txn, rivize::ColumnFamily& family,
-                                            const Key& prefix) {
+                                            const Key& prefix, GoOn go_on) {
   std::vector<Neighbor> candidates;
-  TRY(storage::scan_prefix(txn, family, prefix, [&](ByteView key, ByteView) {
+  TRY(storage::scan_prefix(txn, family, prefix, [&](ByteView key, ByteView) -> Result<> {
     if (const auto row = keys::parse_out_key(key)) {
-      candidates.push_back({row->other, row->edge, row->etype});
+      TRY(add({row->other, row->edge, row->etype}, candidates, go_on));
     }
+    return {};
   }));
   return candidates;
 }
@@ -95,8 +107,8 @@ Result<std::vector<Neighbor>> candidates_of(rivize::Txn& txn, rivize::ColumnFami
 // The same for the edges to `other` alone, with one seek for each edge type of the node.
 Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::ColumnFamily& family,
                                                  uint32_t shard, const Uuid16& node,
-                                                 std::optional<uint16_t> etype,
-                                                 const Uuid16& other) {
+                                                 std::optional<uint16_t> etype, const Uuid16& other,
+                                                 GoOn go_on) {
   std::vector<Neighbor> candidates;
   rivize::Iterator rows = storage::key_iterator(txn, family, adjacency_prefix(shard, node, etype));
   rows.seek(Key::of(shard, node, etype.value_or(0), other));
@@ -105,7 +117,7 @@ Result<std::vector<Neighbor>> candidates_between(rivize::Txn& txn, rivize::Colum
     if (!row) {
       rows.next();
     } else if (row->other == other) {
-      candidates.push_back({row->other, row->edge, row->etype});
+      TRY(add({row->other, row->edge, row->etype}, candidates, go_on));
       rows.next();
     } else if (row->other < other) {
       rows.seek(Key::of(shard, node, row->etype, other));
@@ -145,13 +157,11 @@ bool may_differ(const ShardView& at, const Uuid16& node, Role role, const Neighb
 // Drops those whose rows do not agree. Reads no rows of edges that have stayed as they were at the
 // moment `in_order`, if there is one.
 Result<> check(const ShardView& at, const Uuid16& node, Role role,
-               std::optional<rivize::Moment> in_order, const std::stop_token& caller,
+               std::optional<rivize::Moment> in_order, GoOn go_on,
                std::vector<Neighbor>& neighbors) {
   size_t kept = 0;
   for (const Neighbor neighbor : neighbors) {
-    if (caller.stop_requested()) {
-      return fail(Error(Error::kCancelled, "nobody waits for the edges"));
-    }
+    TRY(go_on(0));
     const bool is_known = in_order && !may_differ(at, node, role, neighbor, *in_order);
     if (is_known || TRY(edge_agrees(at, neighbor.edge, role, ends_of(node, role, neighbor)))) {
       neighbors[kept++] = neighbor;
@@ -164,17 +174,17 @@ Result<> check(const ShardView& at, const Uuid16& node, Role role,
 // `other`: null for all neighbours.
 Result<std::vector<Neighbor>> expand(const ShardView& at, const Uuid16& node, Role role,
                                      const Uuid16* other, std::optional<uint16_t> etype,
-                                     const std::stop_token& caller) {
+                                     GoOn go_on) {
   rivize::ColumnFamily& family = at.store[adjacency_family(role)];
   const Key prefix = adjacency_prefix(at.shard, node, etype);
   std::vector<Neighbor> neighbors =
-      TRY(other ? candidates_between(at.txn, family, at.shard, node, etype, *other)
-                : candidates_of(at.txn, family, prefix));
+      TRY(other ? candidates_between(at.txn, family, at.shard, node, etype, *other, go_on)
+                : candidates_of(at.txn, family, prefix, go_on));
   const size_t listed = neighbors.size();
   storage::CheckedWalks& walks = at.store.checked_walks();
   const uint64_t walk = xxh3(Key::of(prefix, role, other ? other->view() : ByteView()));
   const std::optional<rivize::Moment> in_order = walks.find(walk);
-  TRY(check(at, node, role, in_order, caller, neighbors));
+  TRY(check(at, node, role, in_order, go_on, neighbors));
   const bool saw_only_commits = at.txn.size_of_writes() == 0;
   if (neighbors.size() == listed && saw_only_commits && in_order < at.txn.moment()) {
     walks.add(walk, at.txn.moment());
@@ -192,27 +202,25 @@ Result<bool> owns_edge(const ShardView& at, const Uuid16& edge) {
 }
 
 Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
-                                         std::optional<uint16_t> etype,
-                                         const std::stop_token& caller) {
-  return expand(at, node, Role::kSource, nullptr, etype, caller);
+                                         std::optional<uint16_t> etype, GoOn go_on) {
+  return expand(at, node, Role::kSource, nullptr, etype, go_on);
 }
 
 Result<std::vector<Neighbor>> expand_in(const ShardView& at, const Uuid16& node,
-                                        std::optional<uint16_t> etype,
-                                        const std::stop_token& caller) {
-  return expand(at, node, Role::kTarget, nullptr, etype, caller);
+                                        std::optional<uint16_t> etype, GoOn go_on) {
+  return expand(at, node, Role::kTarget, nullptr, etype, go_on);
 }
 
 Result<std::vector<Neighbor>> expand_out_to(const ShardView& at, const Uuid16& node,
                                             const Uuid16& other, std::optional<uint16_t> etype,
-                                            const std::stop_token& caller) {
-  return expand(at, node, Role::kSource, &other, etype, caller);
+                                            GoOn go_on) {
+  return expand(at, node, Role::kSource, &other, etype, go_on);
 }
 
 Result<std::vector<Neighbor>> expand_in_from(const ShardView& at, const Uuid16& node,
                                              const Uuid16& other, std::optional<uint16_t> etype,
-                                             const std::stop_token& caller) {
-  return expand(at, node, Role::kTarget, &other, etype, caller);
+                                             GoOn go_on) {
+  return expand(at, node, Role::kTarget, &other, etype, go_on);
 }
 
 Result<> visit_edges(const ShardView& at, const Uuid16& node, Role role, uint16_t etype,

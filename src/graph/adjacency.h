@@ -5,7 +5,6 @@
 
 #include <cstdint>
 #include <optional>
-#include <stop_token>
 #include <string_view>
 #include <vector>
 
@@ -36,27 +35,28 @@ struct Neighbor {
   bool operator==(const Neighbor&) const = default;
 };
 
+// A node may have very many edges. So whoever asks for them is told again and again how many more
+// bytes they are about to take, and can end the expansion with an error.
+using GoOn = FunctionRef<Result<>(uint64_t more_bytes)>;
+inline constexpr auto kGoOn = [](uint64_t) { return Result<>(); };
+
 // The edges that leave or reach the node, of one type or of all, whatever their tags and times.
 // They are ordered by type, then by the other node, then by edge. Only those count whose records
 // and incidence rows agree; an edge without a manifest, or with a row that cannot be read, is an
-// error. This shard holds only the outgoing side of an edge to another shard. A node may have very
-// many edges, so the expansion fails early if `caller` asks to stop, as when a client has
-// disconnected.
+// error. This shard holds only the outgoing side of an edge to another shard.
 Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
-                                         std::optional<uint16_t> etype = {},
-                                         const std::stop_token& caller = {});
+                                         std::optional<uint16_t> etype = {}, GoOn go_on = kGoOn);
 Result<std::vector<Neighbor>> expand_in(const ShardView& at, const Uuid16& node,
-                                        std::optional<uint16_t> etype = {},
-                                        const std::stop_token& caller = {});
+                                        std::optional<uint16_t> etype = {}, GoOn go_on = kGoOn);
 
 // Only the edges between `node` and `other`. The node's other edges are not read.
 Result<std::vector<Neighbor>> expand_out_to(const ShardView& at, const Uuid16& node,
                                             const Uuid16& other, std::optional<uint16_t> etype = {},
-                                            const std::stop_token& caller = {});
+                                            GoOn go_on = kGoOn);
 Result<std::vector<Neighbor>> expand_in_from(const ShardView& at, const Uuid16& node,
                                              const Uuid16& other,
                                              std::optional<uint16_t> etype = {},
-                                             const std::stop_token& caller = {});
+                                             GoOn go_on = kGoOn);
 
 // Shows the edges of one type that have the node at this end, one by one. What comes after the one
 // at which `visit` stops is not read. Given `other`, only those that join the two.

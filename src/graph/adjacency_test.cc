@@ -21,7 +21,7 @@ class Adjacency : public ShardTest {
  protected:
   Result<std::vector<Neighbor>> expand(Role role, const Uuid16& node,
                                        std::optional<uint16_t> etype = {}) const {
-    return in_txn(role == Role::kSource ? expand_out : expand_in, node, etype, std::stop_token());
+    return in_txn(role == Role::kSource ? expand_out : expand_in, node, etype, kGoOn);
   }
 
   const Uuid16 a = filled_uuid(0xa0), b = filled_uuid(0xb0), edge = filled_uuid(0xe0);
@@ -164,13 +164,10 @@ TEST_F(Adjacency, ARandomGraphWithMissingEndpointRowsReadsBackInOrder) {
         const Uuid16 other = numbered_uuid(i);
         std::vector<Neighbor> pair = neighbors;
         std::erase_if(pair, [&](const Neighbor& n) { return n.other != other; });
-        EXPECT_EQ(
-            must(in_txn(expand_pair, numbered_uuid(node), other, std::nullopt, std::stop_token())),
-            pair);
+        EXPECT_EQ(must(in_txn(expand_pair, numbered_uuid(node), other, std::nullopt, kGoOn)), pair);
         std::erase_if(pair, [](const Neighbor& n) { return n.etype != 255; });
-        EXPECT_EQ(
-            must(in_txn(expand_pair, numbered_uuid(node), other, uint16_t{255}, std::stop_token())),
-            pair);
+        EXPECT_EQ(must(in_txn(expand_pair, numbered_uuid(node), other, uint16_t{255}, kGoOn)),
+                  pair);
       }
       std::erase_if(neighbors, [](const Neighbor& n) { return n.etype != 3; });
       EXPECT_EQ(must(expand(role, numbered_uuid(node), 3)), neighbors);

@@ -103,7 +103,7 @@ TEST_F(Damage, AnExpansionFailsWhicheverOfItsBlocksIsHit) {
   for (const Cf family : {Cf::kGOut, Cf::kGEdge}) {
     for (const uint64_t offset : data_blocks(family)) {
       flip_and_reopen(family, offset);
-      const auto neighbors = in_txn(expand_out, hub, std::nullopt, std::stop_token());
+      const auto neighbors = in_txn(expand_out, hub, std::nullopt, kGoOn);
       ASSERT_FALSE(neighbors) << offset;
       EXPECT_EQ(neighbors.error().code(), Error::kStorage);
       flip_and_reopen(family, offset);
@@ -131,9 +131,9 @@ TEST_F(Damage, EveryScanReportsTheEnginesError) {
   const Case cases[] = {
       {Cf::kGNode, READ(own_txn(list_group_element_counts))},
       {Cf::kGEdge, READ(own_txn(list_group_edge_counts))},
-      {Cf::kGEdge, READ(in_txn(expand_out, hub, std::nullopt, std::stop_token()))},
-      {Cf::kGOut, READ(in_txn(expand_out, hub, std::nullopt, std::stop_token()))},
-      {Cf::kGIn, READ(in_txn(expand_in, hub, 1, std::stop_token()))},
+      {Cf::kGEdge, READ(in_txn(expand_out, hub, std::nullopt, kGoOn))},
+      {Cf::kGOut, READ(in_txn(expand_out, hub, std::nullopt, kGoOn))},
+      {Cf::kGIn, READ(in_txn(expand_in, hub, 1, kGoOn))},
       {Cf::kXGroup, READ(in_txn(scan_group, edges, kAnyElement))},
       {Cf::kXLabel, READ(own_txn(count_all_cf_rows))},
       {Cf::kOrdTree, READ(in_txn(tree_children, hub))},

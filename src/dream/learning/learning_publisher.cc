@@ -219,7 +219,7 @@ class LearningPublisher::Pairs {
   Result<std::optional<pb::EdgeRecord>> edge_between(const Uuid16& lo, const Uuid16& hi) {
     std::optional<pb::EdgeRecord> expired;
     for (const auto expand : {graph::expand_out_to, graph::expand_in_from}) {
-      for (const auto& neighbor : TRY(expand(at_, lo, hi, std::nullopt, {}))) {
+      for (const auto& neighbor : TRY(expand(at_, lo, hi, std::nullopt, graph::kGoOn))) {
         auto edge = TRY(graph::get_edge(at_, neighbor.edge));
         // What another tenant or a pack says of the two is not ours to change.
         if (!edge || edge->acl_tag != first_->access->acl_tag) continue;

@@ -98,7 +98,7 @@ TEST_F(Learning, EachShardLearnsWhatIsAboutItsElements) {
     EXPECT_EQ(must(publisher.materialize_hebbian()), 1);
     EXPECT_THAT(read(shard, graph::p_trans_m_targets, one),
                 ElementsAre(testing::Pair(numbered_uuid(first + 5), 5)));
-    const auto joined = read(shard, graph::expand_out, one, std::nullopt, std::stop_token());
+    const auto joined = read(shard, graph::expand_out, one, std::nullopt, graph::kGoOn);
     ASSERT_THAT(joined, SizeIs(1));
     EXPECT_EQ(joined[0].other, two);
     if (first == 0) {
@@ -152,7 +152,7 @@ TEST_F(Learning, AnEdgeFollowsTheWeightOfItsPair) {
   EXPECT_EQ(pass_with(strangers, {.weight = 0.49F}), 0);
   EXPECT_EQ(pass_with(strangers, {.weight = 0.5F}), 1);
   const Uuid16 similar =
-      read(shard, graph::expand_out, strangers.first, std::nullopt, std::stop_token())[0].edge;
+      read(shard, graph::expand_out, strangers.first, std::nullopt, graph::kGoOn)[0].edge;
   clock.advance(hours(14 * 24 * 4));
   EXPECT_EQ(must(publisher.materialize_hebbian()), 2);
   auto edge = read(shard, graph::get_edge, similar);
@@ -182,8 +182,7 @@ TEST_F(Learning, APassWhoseTimeIsUpLeavesPairsToTheNext) {
   }
   for (int pass = 0; pass < 3; ++pass) EXPECT_EQ(must(publisher.materialize_hebbian({})), 1);
   EXPECT_EQ(must(publisher.materialize_hebbian({})), 0);
-  const auto edges =
-      read(shard, graph::expand_out, numbered_uuid(1), std::nullopt, std::stop_token());
+  const auto edges = read(shard, graph::expand_out, numbered_uuid(1), std::nullopt, graph::kGoOn);
   ASSERT_EQ(edges.size(), 1);
   shard.put({pb::Effect::delete_edge({.edge_uuid = edges[0].edge.to_bytes()})});
   uint64_t joined = 0;
@@ -231,7 +230,7 @@ TEST_F(Learning, MuchIsWrittenInManyBatches) {
   must(graph::flush_coact(shard.engine()->store(), 0, pairs, clock.now_us()));
   LearningPublisher publisher(*shard.engine(), learning, {}, clock);
   EXPECT_EQ(must(publisher.materialize_hebbian()), 1000);
-  EXPECT_THAT(read(shard, graph::expand_out, numbered_uuid(1), std::nullopt, std::stop_token()),
+  EXPECT_THAT(read(shard, graph::expand_out, numbered_uuid(1), std::nullopt, graph::kGoOn),
               SizeIs(1000));
   EXPECT_EQ(must(publisher.materialize_hebbian()), 0);
 }

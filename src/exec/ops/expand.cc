@@ -62,18 +62,27 @@ Result<> merge_staged(const Overlay& overlay, const Uuid16& node, const EdgeType
   return {};
 }
 
-// The node's edges in the direction, each once. Given `other`, only those that join the two.
+// The node's edges in the direction, each once. Given `other`, only those that join the two. Their
+// memory is added to `kept`.
 Result<std::vector<Neighbor>> collect_neighbors(ExecContext& context, const Uuid16& node,
                                                 const EdgeTypes& etypes, Direction direction,
-                                                const Uuid16* other) {
+                                                const Uuid16* other, KeptMemory& kept) {
+  const auto go_on = [&](uint64_t more_bytes) -> Result<> {
+    TRY(context.check_wanted());
+    return kept.add(context.memory, more_bytes);
+  };
   std::vector<Neighbor> neighbors;
   const auto add = [&](auto expand, auto expand_pair, bool with_loops) -> Result<> {
     for (const std::optional<uint16_t> etype : etypes.filters()) {
       TRY(context.check_wanted());
-      const auto found = TRY(other ? expand_pair(context.at(), node, *other, etype, context.stop)
-                                   : expand(context.at(), node, etype, context.stop));
-      for (const Neighbor& neighbor : found) {
-        if (with_loops || neighbor.other != node) neighbors.push_back(neighbor);
+      std::vector<Neighbor> found =
+          TRY(other ? expand_pair(context.at(), node, *other, etype, go_on)
+                    : expand(context.at(), node, etype, go_on));
+      if (!with_loops) std::erase_if(found, [&](const Neighbor& one) { return one.other == node; });
+      if (neighbors.empty()) {
+        neighbors = std::move(found);
+      } else {
+        neighbors.insert(neighbors.end(), found.begin(), found.end());
       }
     }
     return {};
@@ -130,7 +139,11 @@ class ExpandOp final : public Operator {
  public:
   ExpandOp(const plan::Expand& expand, Slots& slots) : expand_(expand), names_(expand, slots) {}
 
-  void restart() override { has_started_ = false; }
+  void restart() override {
+    has_started_ = false;
+    neighbors_ = {};
+    kept_.clear();
+  }
 
   Result<bool> next(ExecContext& context, Row& row) override {
     if (!std::exchange(has_started_, true)) TRY(start(context, row));
@@ -152,7 +165,6 @@ class ExpandOp final : public Operator {
 
  private:
   Result<> start(ExecContext& context, const Row& row) {
-    neighbors_.clear();
     at_ = 0;
     start_ = TRY(names_.from.bound_node(row));
     if (!start_) return {};
@@ -162,7 +174,7 @@ class ExpandOp final : public Operator {
       if (!end) return {};
     }
     neighbors_ = TRY(collect_neighbors(context, start_->uuid, EdgeTypes(expand_.etypes, context),
-                                       expand_.direction, end ? &end->uuid : nullptr));
+                                       expand_.direction, end ? &end->uuid : nullptr, kept_));
     return {};
   }
 
@@ -171,6 +183,7 @@ class ExpandOp final : public Operator {
   bool has_started_ = false;
   NodeRef start_;
   std::vector<Neighbor> neighbors_;
+  KeptMemory kept_;  // of these
   size_t at_ = 0;
 };
 
@@ -248,8 +261,9 @@ class VarLenExpandOp final : public Operator {
   Result<const std::vector<Hop>*> hops_of(ExecContext& context, Row& row, const Uuid16& node) {
     const auto [known, is_new] = hops_.try_emplace(node);
     if (is_new) {
-      for (const Neighbor& neighbor :
-           TRY(collect_neighbors(context, node, *etypes_, expand_.direction, nullptr))) {
+      KeptMemory of_neighbors;
+      for (const Neighbor& neighbor : TRY(collect_neighbors(
+               context, node, *etypes_, expand_.direction, nullptr, of_neighbors))) {
         TRY(context.check_wanted());
         Hop hop = TRY(load_hop(context, neighbor));
         if (!hop.edge) continue;

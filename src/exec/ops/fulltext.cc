@@ -59,7 +59,11 @@ class FulltextSearchOp final : public Operator {
     if (!slots.find(kHitName)) slots.restore(kHitName, element_);
   }
 
-  void restart() override { has_started_ = false; }
+  void restart() override {
+    has_started_ = false;
+    hits_ = {};
+    kept_.clear();
+  }
 
   Result<bool> next(ExecContext& context, Row& row) override {
     if (!has_started_) {
@@ -89,7 +93,7 @@ class FulltextSearchOp final : public Operator {
     return scope.admits(TRY(wire::decode<pb::NodeAccessProjection>(row)));
   }
 
-  Result<std::vector<index::TextHit>> search(ExecContext& context, Row& row) const {
+  Result<std::vector<index::TextHit>> search(ExecContext& context, Row& row) {
     if (args_.size() != 3) {
       return fail(type_error(fmt::format(
           "{}(indexName, query, options) expects 3 arguments, got {}", name_, args_.size())));
@@ -115,6 +119,7 @@ class FulltextSearchOp final : public Operator {
     // The index may have elements that are newer than the statement's transaction, and cannot tell
     // apart groups whose names have the same access tag.
     const auto is_visible = [&](const index::TextHit& hit) -> Result<bool> {
+      TRY(kept_.add(context.memory, sizeof(hit)));
       if ((hit.kind == storage::ElementKind::kEdge) != finds_edges_) return false;
       if (finds_edges_ && context.asks_all_shards) {
         return TRY(context.find_edge(hit.element)) != nullptr;
@@ -142,6 +147,7 @@ class FulltextSearchOp final : public Operator {
   Slot score_;
   bool has_started_ = false;
   std::vector<index::TextHit> hits_;
+  KeptMemory kept_;  // of these
   size_t at_ = 0;
 };
 

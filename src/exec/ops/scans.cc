@@ -32,6 +32,26 @@ namespace ast = cypher::ast;
 using storage::Cf;
 namespace keys = storage::keys;
 
+// Uuids that an operator has come across. They count as memory of the query.
+class SeenUuids {
+ public:
+  void clear() {
+    seen_.clear();
+    kept_.clear();
+  }
+  // Whether it is new.
+  Result<bool> insert(const Uuid16& uuid, ExecContext& context) {
+    constexpr uint64_t kBytesPerUuid = 48;
+    if (!seen_.insert(uuid).second) return false;
+    TRY(kept_.add(context.memory, kBytesPerUuid));
+    return true;
+  }
+
+ private:
+  std::unordered_set<Uuid16> seen_;
+  KeptMemory kept_;
+};
+
 class UuidSeekOp final : public Operator {
  public:
   UuidSeekOp(const plan::UuidSeek& seek, Slots& slots)
@@ -68,10 +88,10 @@ class UuidSeekOp final : public Operator {
     }
     TRY(apply_binary(ast::BinOp::kIn, RuntimeValue(), value, context));  // fails without a list
     if (value.is_null()) return {};
-    std::unordered_set<Uuid16> seen;
+    SeenUuids seen;
     for (const RuntimeValue& item : *value.list()) {
       const Result<Uuid16> uuid = value_to_uuid16(item);
-      if (uuid && seen.insert(*uuid).second) uuids_.push_back(*uuid);
+      if (uuid && TRY(seen.insert(*uuid, context))) uuids_.push_back(*uuid);
     }
     return {};
   }
@@ -268,11 +288,13 @@ class IndexScan {
     while (true) {
       while (NodeRef node = TRY(next_of_page(context))) {
         if (context.overlay.node(node->uuid)) continue;
-        if (scans_.size() == 1 || seen_.insert(node->uuid).second) return node;
+        if (scans_.size() == 1 || TRY(seen_.insert(node->uuid, context))) return node;
       }
       if (current_ == scans_.size()) {
         NodeRef node = staged_.next();
-        while (node && scans_.size() > 1 && !seen_.insert(node->uuid).second) node = staged_.next();
+        while (node && scans_.size() > 1 && !TRY(seen_.insert(node->uuid, context))) {
+          node = staged_.next();
+        }
         return node;
       }
       uuids_.clear();
@@ -328,7 +350,7 @@ class IndexScan {
   std::vector<Uuid16> uuids_;  // the page, unless its rows have been read
   size_t at_ = 0;
   NodeRows rows_;
-  std::unordered_set<Uuid16> seen_;  // unused if there is one scan
+  SeenUuids seen_;  // unused if there is one scan
   StagedNodes staged_;
 };
 

@@ -124,6 +124,7 @@ class CosineScanOp final : public Operator {
  private:
   Result<> start(ExecContext& context, Row& row) {
     hits_.clear();
+    kept_.clear();
     left_ = TRY(scan_.limit(context));
     const auto vector = TRY(scan_.query(row, context));
     if (!vector || left_ == 0) return {};
@@ -139,6 +140,7 @@ class CosineScanOp final : public Operator {
                                if (stored.size() % sizeof(float) != 0)
                                  return fail(type_error("v_vec f32 blob"));
                                if (stored.size() != size || stored.empty()) return {};
+                               TRY(kept_.add(context.memory, sizeof(Hit)));
                                hits_.push_back({query.similarity_to(stored.data()), *uuid});
                                return {};
                              }));
@@ -151,6 +153,7 @@ class CosineScanOp final : public Operator {
   bool has_started_ = false;
   uint64_t left_ = 0;
   std::vector<Hit> hits_;  // a heap with the best on top
+  KeptMemory kept_;        // of these
 };
 
 // Approximate search in the vector index.
@@ -176,6 +179,7 @@ class HnswTopKOp final : public Operator {
 
   Result<> start(ExecContext& context, Row& row) {
     found_.clear();
+    kept_.clear();
     at_ = 0;
     const auto vector = TRY(scan_.query(row, context));
     const uint64_t limit = TRY(scan_.limit(context));
@@ -188,8 +192,9 @@ class HnswTopKOp final : public Operator {
     const auto admit = [&](const Uuid16& uuid) {
       if (!loaded) return false;
       auto element = scan_.load(uuid, context);
+      if (element) loaded = kept_.add(context.memory, element->memory());
       if (!element) loaded = fail(std::move(element).error());
-      if (!element || element->is_null()) return false;
+      if (!loaded || element->is_null()) return false;
       found_.push_back({*std::move(element), 0});
       return true;
     };
@@ -207,6 +212,7 @@ class HnswTopKOp final : public Operator {
   const uint8_t kind_;
   bool has_started_ = false;
   std::vector<Found> found_;
+  KeptMemory kept_;  // of these
   size_t at_ = 0;
 };
 

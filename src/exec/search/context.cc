@@ -100,9 +100,14 @@ Result<const Links*> SearchContext::links(const Uuid16& node) {
 
 Result<std::shared_ptr<const Links>> SearchContext::read_links(const Uuid16& node) {
   Links links;
+  KeptMemory kept;  // until the caller counts them
+  const auto go_on = [&](uint64_t more_bytes) -> Result<> {
+    TRY(view.check_wanted());
+    return kept.add(memory(), more_bytes / sizeof(graph::Neighbor) * sizeof(Link));
+  };
   for (const bool is_outgoing : {true, false}) {
-    const auto neighbors = TRY(is_outgoing ? graph::expand_out(view.at(), node, {}, view.stop)
-                                           : graph::expand_in(view.at(), node, {}, view.stop));
+    const auto neighbors = TRY(is_outgoing ? graph::expand_out(view.at(), node, {}, go_on)
+                                           : graph::expand_in(view.at(), node, {}, go_on));
     links.reserve(links.size() + neighbors.size());
     for (const graph::Neighbor& neighbor : neighbors) {
       const auto record = TRY(graph::get_edge(view.at(), neighbor.edge));

@@ -325,7 +325,8 @@ TEST_F(UcanGateTest, ARevokedRootEndsWhatWasPassedOn) {
 }
 
 TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
-  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), revocations, clock);
+  const storage::TestStore rows;
+  const DelegationStore kept(rows.shared(), key_of(kCustodian).public_key(), revocations, clock);
   const auto refusal = [&](const std::vector<Bytes>& envelopes) {
     std::vector<pb::DelegationEnvelope> sent;
     for (const Bytes& envelope : envelopes) {
@@ -377,7 +378,8 @@ TEST_F(UcanGateTest, OnlyDelegationsOfTheCustodiansAreKept) {
 
 // Each holder's row tells of one chain only.
 TEST_F(UcanGateTest, WhatFollowsFromTwoGrantsOutlivesTheFirstThatEnds) {
-  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), revocations, clock);
+  const storage::TestStore rows;
+  const DelegationStore kept(rows.shared(), key_of(kCustodian).public_key(), revocations, clock);
   const auto put = [&](const Grant& grant) {
     const Bytes envelope = grant.sign();
     must(kept.put({{pb::DelegationEnvelope{delegation_cid(envelope).to_bytes(), envelope}}}));
@@ -404,7 +406,8 @@ TEST_F(UcanGateTest, WhatFollowsFromTwoGrantsOutlivesTheFirstThatEnds) {
 }
 
 TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
-  const DelegationStore kept(store.shared(), key_of(kCustodian).public_key(), revocations, clock);
+  const storage::TestStore rows;
+  const DelegationStore kept(rows.shared(), key_of(kCustodian).public_key(), revocations, clock);
   const auto put_all = [&](std::initializer_list<Grant> grants) {
     std::vector<pb::DelegationEnvelope> sent;
     for (const Grant& grant : grants) {

@@ -4,7 +4,6 @@
 #include <limits>
 #include <tuple>
 #include <unordered_map>
-#include <unordered_set>
 #include <utility>
 
 #include <fmt/format.h>
@@ -34,24 +33,28 @@ Bytes holder_id(const Ed25519PublicKey& custodian, const Ed25519PublicKey& holde
   return Bytes(as_view(custodian)) += as_view(holder);
 }
 
-// Whose account a grant is on, if the custodian has issued it.
-const KelbrantDid& payer_of(const Delegation& grant) {
-  return grant.earned_with ? grant.earned_with->holder : grant.audience;
-}
-
 std::unexpected<Error> refuse(size_t position, std::string_view reason) {
   return invalid(fmt::format("delegation {}: {}", position, reason));
 }
 
 }  // namespace
 
-// Only the fields that `check_origins` needs: whole delegations would take too much memory.
+// A delegation with its CID and only the fields that chains need: whole ones would take too much
+// memory.
 struct DelegationStore::Link {
+  Link(ByteView cid, ByteView envelope, const Delegation& delegation)
+      : cid(cid),
+        envelope(envelope),
+        issuer(delegation.issuer),
+        audience(delegation.audience),
+        payer(delegation.earned_with ? delegation.earned_with->holder : delegation.audience),
+        expires_s(delegation.expires_s) {}
+
   ByteView cid;
   ByteView envelope;
   KelbrantDid issuer;
   KelbrantDid audience;
-  KelbrantDid payer;
+  KelbrantDid payer;  // whose account it is on, if the custodian has issued it
   std::optional<uint64_t> expires_s;
   // Set by `check_origins`:
   Account account = {};
@@ -76,28 +79,16 @@ struct DelegationStore::Standing {
             .chain = Bytes(row.substr(kFixedSize))};
   }
 
-  // Of what the issuer issues. `payer` is that of his grant (`payer_of`).
-  Account account_of(const KelbrantDid& payer) const {
-    return account.empty() && payer.key() ? Account(as_view(*payer.key())) : account;
+  // Of what the issuer issues.
+  Account account_of(const Link& link) const {
+    return account.empty() && link.payer.key() ? Account(as_view(*link.payer.key())) : account;
   }
 
   // Anybody may give a right to whom he likes, and his account may be full. So while a chain holds,
-  // only the custodian's own grant replaces it by one from another account.
-  bool replaces(const Standing& known, uint64_t now_s) const {
+  // one from another account replaces it only if that is the holder's own.
+  bool replaces(const Standing& known, const Ed25519PublicKey& holder, uint64_t now_s) const {
     if (known.until < now_s) return true;
-    return account == known.account ? known.until < until : chain.size() == kCidSize;
-  }
-
-  // That of whoever gets a right from the one with this standing. Nothing if no call could name so
-  // long a chain.
-  std::optional<Standing> passed_on(ByteView cid, const KelbrantDid& audience,
-                                    const KelbrantDid& payer,
-                                    std::optional<uint64_t> expires_s) const {
-    if (!audience.key() || chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) {
-      return std::nullopt;
-    }
-    return Standing{std::min(until, expires_s.value_or(kNever)), account_of(payer),
-                    chain + Bytes(cid)};
+    return account == known.account ? known.until < until : account == as_view(holder);
   }
 
   uint64_t until = 0;    // in epoch seconds; 0 if no chain leads to the issuer
@@ -136,9 +127,7 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
     const auto& [cid, envelope] = delegations[i];
     const auto checked = check(cid, envelope);
     if (!checked) return refuse(i, checked.error().message());
-    const Delegation& delegation = checked->delegation;
-    links.push_back({cid, envelope, delegation.issuer, delegation.audience, payer_of(delegation),
-                     delegation.expires_s});
+    links.emplace_back(cid, envelope, checked->delegation);
   }
   if (custodian_) TRY(check_origins(txn, links));
   Usage added;
@@ -191,15 +180,13 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     if (is_revoked(link.cid)) return refuse(position, "it is revoked");
     const auto verified = verify_envelope(link.envelope, *custodian_);
     if (!verified) return refuse(position, verified.error().message());
-    link.account = by.account_of(link.payer);
-    const auto standing = by.passed_on(link.cid, link.audience, link.payer, link.expires_s);
+    link.account = by.account_of(link);
+    const auto standing = standing_from(txn, by, link, now_s);
     if (!standing) continue;
     const Bytes id = holder_id(*custodian_, *link.audience.key());
-    if (standing->replaces(standing_of(txn, link.audience), now_s)) {
-      const Bytes row = standing->encode();
-      link.standing_size = row.size();
-      TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(id), row));
-    }
+    const Bytes row = standing->encode();
+    link.standing_size = row.size();
+    TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(id), row));
     const auto [first, last] = waiting.equal_range(id);
     for (auto next = first; next != last; ++next) reached.push_back(next->second);
     waiting.erase(first, last);
@@ -208,60 +195,18 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
   return refuse(waiting.begin()->second, "no chain leads to it from the cluster's custodian");
 }
 
-// A holder's row tells of one chain. Once that is over, another may still lead to him: of two
-// grants one was revoked, and what he has passed on follows from the other, too.
-Result<> DelegationStore::find_other_chains(rivize::Txn& txn, uint64_t now_s) const {
-  if (!custodian_) return {};
-  rivize::ColumnFamily& rows = (*store_)[storage::Cf::kDelegations];
-  std::unordered_set<Bytes> lost;
-  TRY(storage::scan_prefix(txn, rows, key_of(as_view(*custodian_)),
-                           [&](ByteView key, ByteView row) -> rivize::Result<> {
-                             if (standing_in(row).until < now_s) {
-                               lost.emplace(key.substr(storage::keys::kShardSize));
-                             }
-                             return {};
-                           }));
-  if (lost.empty()) return {};
-
-  struct Grant {
-    Bytes cid;
-    KelbrantDid issuer;
-    KelbrantDid audience;
-    KelbrantDid payer;
-    std::optional<uint64_t> expires_s;
-  };
-  std::vector<Grant> grants;  // to those holders
-  TRY(storage::scan_prefix(txn, rows, storage::keys::shard_prefix(kShard),
-                           [&](ByteView key, ByteView row) -> rivize::Result<> {
-                             const ByteView cid = key.substr(storage::keys::kShardSize);
-                             if (cid.size() != kCidSize || is_revoked(cid)) return {};
-                             const auto stored = EncodedDelegation::decode(row);
-                             if (!stored) return {};
-                             const Delegation& delegation = stored->delegation;
-                             const Ed25519PublicKey* const holder = delegation.audience.key();
-                             // A node that had no custodian has not checked the signature.
-                             if (holder && lost.contains(holder_id(*custodian_, *holder)) &&
-                                 verify_envelope(row, *custodian_)) {
-                               grants.push_back({Bytes(cid), delegation.issuer, delegation.audience,
-                                                 payer_of(delegation), delegation.expires_s});
-                             }
-                             return {};
-                           }));
-  // The custodian's own come first: the accounts of others may be full.
-  std::ranges::partition(
-      grants, [&](const Grant& grant) { return grant.issuer == KelbrantDid::of_key(*custodian_); });
-  // Each round leads at least one link further.
-  for (bool goes_on = true; std::exchange(goes_on, false);) {
-    for (const Grant& grant : grants) {
-      if (standing_of(txn, grant.audience).until >= now_s) continue;
-      const auto standing = standing_of(txn, grant.issuer)
-                                .passed_on(grant.cid, grant.audience, grant.payer, grant.expires_s);
-      if (!standing || standing->until < now_s) continue;
-      TRY(txn.put(rows, key_of(holder_id(*custodian_, *grant.audience.key())), standing->encode()));
-      goes_on = true;
-    }
-  }
-  return {};
+// What the link allows its audience to issue, if that is more than is known. Also nothing if no
+// call could name so long a chain.
+std::optional<DelegationStore::Standing> DelegationStore::standing_from(rivize::Txn& txn,
+                                                                        const Standing& by,
+                                                                        const Link& link,
+                                                                        uint64_t now_s) const {
+  const Ed25519PublicKey* const holder = link.audience.key();
+  if (!holder || by.chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) return std::nullopt;
+  Standing standing{std::min(by.until, link.expires_s.value_or(kNever)), by.account_of(link),
+                    by.chain + Bytes(link.cid)};
+  if (!standing.replaces(standing_of(txn, link.audience), *holder, now_s)) return std::nullopt;
+  return standing;
 }
 
 // A delegation goes with its issuer's right. Otherwise whoever is given a right again and again
@@ -278,29 +223,46 @@ Result<> DelegationStore::try_tidy() const {
     added_since_tidying_.clear();
     return store_->begin(rivize::IsolationLevel::kSnapshot);
   }();
-  TRY(find_other_chains(txn, now_s));
   Usage usage;
-  TRY(storage::scan_prefix(
-      txn, rows, storage::keys::shard_prefix(kShard),
-      [&](ByteView key, ByteView row) -> rivize::Result<> {
-        if (key.size() != storage::keys::kShardSize + kCidSize) {
-          const Standing standing = standing_in(row);
-          if (standing.until < now_s) return txn.remove(rows, key);
-          usage[standing.account] += row.size();
-          return {};
-        }
-        const uint64_t size = row.size();
-        const auto stored = EncodedDelegation::decode(row);
-        if (!stored) return txn.remove(rows, key);
-        const Delegation& delegation = stored->delegation;
-        const Standing by = standing_of(txn, delegation.issuer);
-        if (std::min(by.until, delegation.expires_s.value_or(kNever)) < now_s ||
-            is_revoked(key.substr(storage::keys::kShardSize))) {
-          return txn.remove(rows, key);
-        }
-        usage[custodian_ ? by.account_of(payer_of(delegation)) : Account()] += size;
-        return {};
-      }));
+  bool has_found_chain = false;
+  const auto is_of_use = [&](ByteView id, ByteView row) -> rivize::Result<bool> {
+    if (id.size() != kCidSize) {
+      const Standing standing = standing_in(row);
+      if (standing.until < now_s) return false;
+      usage[standing.account] += row.size();
+      return true;
+    }
+    const auto stored = EncodedDelegation::decode(row);
+    if (!stored || is_revoked(id)) return false;
+    const Link link(id, row, stored->delegation);
+    const Standing by = standing_of(txn, link.issuer);
+    if (std::min(by.until, link.expires_s.value_or(kNever)) < now_s) return false;
+    usage[custodian_ ? by.account_of(link) : Account()] += row.size();
+    if (!custodian_) return true;
+    // A node that had no custodian has not checked the signature.
+    const auto standing = standing_from(txn, by, link, now_s);
+    if (standing && verify_envelope(row, *custodian_)) {
+      const Bytes holder = holder_id(*custodian_, *link.audience.key());
+      TRY(txn.put(rows, key_of(holder), standing->encode()));
+      has_found_chain = true;
+    }
+    return true;
+  };
+  // A holder's row tells of one chain. Once that is over, another may still lead to him, and on to
+  // others: nothing goes before all have been found.
+  std::vector<Bytes> useless;
+  do {
+    usage.clear();
+    useless.clear();
+    has_found_chain = false;
+    TRY(storage::scan_prefix(txn, rows, storage::keys::shard_prefix(kShard),
+                             [&](ByteView key, ByteView row) -> rivize::Result<> {
+                               const ByteView id = key.substr(storage::keys::kShardSize);
+                               if (!TRY(is_of_use(id, row))) useless.emplace_back(key);
+                               return {};
+                             }));
+  } while (has_found_chain);
+  for (const Bytes& key : useless) TRY(txn.remove(rows, key));
   TRY(txn.commit());
   const MutexLock lock(mutex_);
   for (const auto& [account, bytes] : added_since_tidying_) usage[account] += bytes;

@@ -4,7 +4,7 @@
 // Uploading needs no right. So that nobody can fill the disk, a node with a custodian accepts only
 // delegations to which a chain leads from the custodian, and all that follow from one of the
 // custodian's grants may take only `kMaxAccountBytes`. What nobody can use any more is removed:
-// that which has expired, and all that follows from a delegation that was revoked.
+// that which has expired or was revoked, and that to which no chain leads any more.
 
 #pragma once
 
@@ -70,7 +70,8 @@ class DelegationStore {
   Result<> try_put(std::span<const pb::DelegationEnvelope> delegations) const EXCLUDES(mutex_);
   Result<> try_tidy() const EXCLUDES(mutex_);
   Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
-  Result<> find_other_chains(rivize::Txn& txn, uint64_t now_s) const;
+  std::optional<Standing> standing_from(rivize::Txn& txn, const Standing& by, const Link& link,
+                                        uint64_t now_s) const;
   Standing standing_of(rivize::Txn& txn, const KelbrantDid& issuer) const;
   Standing standing_in(ByteView row) const;
   bool is_revoked(ByteView cid) const;

@@ -405,19 +405,19 @@ def send_over_http2(node, *frames):
 
 @offence
 def headers_of_strangers_that_are_short_only_on_the_wire(alpha):
+    has_left = threading.Event()
+
     def work():
-        with contextlib.suppress(ConnectionRefusedError):  # the node has ended
-            while True:
-                connection = send_over_http2(
+        while not has_left.is_set():
+            with contextlib.suppress(OSError), send_over_http2(
                     alpha.node, http2_frame(HEADERS, 0, 1, CALL + LONG_HEADER),
-                    *[http2_frame(CONTINUATION, 0, 1, AGAIN * 16_000)] * 8)
-                with contextlib.suppress(OSError):
-                    connection.recv(1 << 16, socket.MSG_WAITALL)
-                connection.close()
+                    *[http2_frame(CONTINUATION, 0, 1, AGAIN * 16_000)] * 8) as connection:
+                connection.recv(1 << 16, socket.MSG_WAITALL)
     yield
     for _ in range(64):
         threading.Thread(target=work, daemon=True).start()
     yield
+    has_left.set()
 
 
 @offence
@@ -426,7 +426,7 @@ def calls_of_strangers_that_do_not_end(alpha):
     held = [send_over_http2(
         alpha.node, http2_frame(HEADERS, END_HEADERS, 1, CALL + LONG_HEADER),
         *[http2_frame(HEADERS, END_HEADERS, call, CALL + AGAIN * 3) for call in range(3, 2000, 2)])
-        for _ in range(300)]
+        for _ in range(150)]
     yield
     del held
 

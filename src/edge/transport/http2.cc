@@ -341,7 +341,6 @@ class Http2Session final : public Session {
                 size_t value_size, uint8_t) {
     const Field field{view_of(name, name_size), view_of(value, value_size)};
     if (!weigh(field)) return NGHTTP2_ERR_CALLBACK_FAILURE;
-    head_.too_large = head_weight_ > kMaxRequestHeaderBytes;
     if (field.name == ":method") {
       head_.verb = RequestHead::verb_named(field.value);
     } else if (head_.too_large) {
@@ -365,8 +364,10 @@ class Http2Session final : public Session {
     return weigh(field) ? 0 : NGHTTP2_ERR_CALLBACK_FAILURE;
   }
 
+  // Whether the connection may go on.
   bool weigh(const Field& field) {
     head_weight_ += field.weight();
+    head_.too_large = head_weight_ > kMaxRequestHeaderBytes;
     return head_weight_ <= kMostHeaderBytes;
   }
 

@@ -69,13 +69,13 @@ TEST(Http2, AnswersMalformedBodies) {
 // One byte can stand for a header that came before, so a block may be far longer than it was sent.
 TEST(Http2, ClosesOnHeadersThatAreMuchTooLarge) {
   const TestPort port;
-  const std::pair<char, std::string> cases[] = {{'x', "8 Request headers larger than max (16384)"},
-                                                {'\x01', "0"}};  // no value has that: it is ignored
-  for (const auto& [content, status] : cases) {
+  // No value may have the second character. Such a header is ignored, but counts.
+  for (const char content : {'x', '\x01'}) {
     RawHttp2 client(port.address());
     HeaderMap headers;
     for (const char* name : {"a", "b", "c", "d"}) headers[name] = Bytes(15'000, content);
-    EXPECT_EQ(client.call("Echo", framed(""), headers).status(), status);
+    EXPECT_EQ(client.call("Echo", framed(""), headers).status(),
+              "8 Request headers larger than max (16384)");
     headers["e"] = headers["a"];
     client.open("Echo", headers);
     EXPECT_FALSE(client.sync());

@@ -426,8 +426,9 @@ def calls_of_strangers_that_do_not_end(alpha):
     held = [send_over_http2(
         alpha.node, http2_frame(HEADERS, END_HEADERS, 1, CALL + LONG_HEADER),
         *[http2_frame(HEADERS, END_HEADERS, call, CALL + AGAIN * 3) for call in range(3, 2000, 2)])
-        for _ in range(150)]
+        for _ in range(50)]
     yield
+    assert memory_of(alpha.node, "VmHWM") < MEMORY // 4
     del held
 
 

@@ -58,12 +58,6 @@ inline constexpr std::string_view kImportance = "importance_llm";
 inline constexpr std::string_view kReplayClass = "replay_origin_source_class";
 inline constexpr std::string_view kReplayActor = "replay_origin_actor_id";
 
-// What searches and REPLAY note on records. It tells how the memory is used, not what it knows, and
-// changes while nobody writes. So packs leave it out, and so do the copies of their records.
-inline constexpr std::string_view kLearnedFromUse[] = {
-    kHebbianWeight, kHebbianPotentiated, kSalience,   kWeakened,
-    kImportance,    kReplayClass,        kReplayActor};
-
 // --- Of nodes ---
 
 // On a node that was merged into another: the uuid of the other, as text.
@@ -114,7 +108,19 @@ inline constexpr std::string_view kDisputedFacts = "disputed_facts";
 // The `Conflict` about it, as text.
 inline constexpr std::string_view kConflictRef = "conflict_ref";
 
+// What turns have told of it, and on the record of an earlier period, the fact's uuid.
+inline constexpr std::string_view kHistory = "fact_history";
+inline constexpr std::string_view kPeriodOf = "earlier_period_of";
+
 // On what CONSOLIDATION has condensed, and on the episodes that it has read: when.
 inline constexpr std::string_view kConsolidatedAt = "consolidated_at";
+
+// --- What means nothing elsewhere ---
+
+// What a memory notes for itself: how its records are used, and which turns have told them. Packs
+// leave it out, and so do the copies of their records.
+inline constexpr std::string_view kOwnNotes[] = {
+    kHebbianWeight, kHebbianPotentiated, kSalience, kWeakened, kImportance,
+    kReplayClass,   kReplayActor,        kHistory,  kPeriodOf};
 
 }  // namespace kelbrant::graph

@@ -448,7 +448,7 @@ TEST_F(OperationsTest, ReplayScoresAnewWhatIsRecentOrHasChanged) {
   EXPECT_EQ(*used.attributes.get("importance_llm")->kind.float_value(), 1);
   EXPECT_GT(*used.attributes.get("salience")->kind.float_value(), 0.3);
   EXPECT_FALSE(used.attributes.contains("weakened"));
-  for (const auto& [name, _] : used.attributes) EXPECT_THAT(graph::kLearnedFromUse, Contains(name));
+  for (const auto& [name, _] : used.attributes) EXPECT_THAT(graph::kOwnNotes, Contains(name));
   EXPECT_TRUE(node(numbered_uuid(1)).attributes.contains("weakened"));
   EXPECT_EQ(run(replay), 0);
 

@@ -18,13 +18,11 @@ namespace {
 using graph::Bond;
 using graph::kEver;
 using graph::kForever;
+using graph::kHistory;
 using graph::known_us;
+using graph::kPeriodOf;
 using graph::Period;
 using graph::Telling;
-
-constexpr std::string_view kHistory = "fact_history";
-// On the record of an earlier period: the fact's uuid.
-constexpr std::string_view kPeriodOf = "earlier_period_of";
 
 // That a fact remembers.
 constexpr size_t kMostTellings = 4096;

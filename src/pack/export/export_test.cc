@@ -213,13 +213,12 @@ TEST_F(ExportTest, RepeatsItsPackToTheByte) {
 
 TEST(Projection, LeavesBehindWhatOnlyMeansSomethingHere) {
   pb::NodeRecord node{.uuid = Bytes(16, 'u'), .labels = {1}};
-  for (const std::string key :
-       {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid", "fact_history",
-        "earlier_period_of", "radizezur.citation_ids", "my_embedding", "citation.title",
-        "evidence.content", "authored_tx_x", "kept"}) {
+  for (const std::string key : {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid",
+                                "radizezur.citation_ids", "my_embedding", "citation.title",
+                                "evidence.content", "authored_tx_x", "kept"}) {
     node.attributes[key] = text("x");
   }
-  for (const std::string_view key : graph::kLearnedFromUse) node.attributes[key] = text("x");
+  for (const std::string_view key : graph::kOwnNotes) node.attributes[key] = text("x");
   node.attributes["origin_actor_id"] = text("ada");
   node.attributes["origin_source_class"] = pb::PValue::int_value(-3);
   node.attributes["authored_tx_at_us"] = pb::PValue::timestamp_us(5);

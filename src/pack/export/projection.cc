@@ -28,9 +28,9 @@ constexpr std::string_view kLicense = "citation.spdx_license";
 // elsewhere, tell how the memory is used, or are stamps of an install, which would pass for the new
 // pack's.
 bool is_portable(std::string_view key) {
-  if (std::ranges::count(graph::kLearnedFromUse, key) > 0) return false;
-  for (const std::string_view own : {"acl_tag", "group_id", "dst_shard", "routing_epoch",
-                                     "subject_uuid", "fact_history", "earlier_period_of"}) {
+  if (std::ranges::count(graph::kOwnNotes, key) > 0) return false;
+  for (const std::string_view own :
+       {"acl_tag", "group_id", "dst_shard", "routing_epoch", "subject_uuid"}) {
     if (key == own) return false;
   }
   for (const std::string_view prefix :

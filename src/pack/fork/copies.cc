@@ -4,6 +4,7 @@
 #include <iterator>
 #include <set>
 #include <string_view>
+#include <tuple>
 
 #include <fmt/format.h>
 
@@ -53,6 +54,10 @@ Uuid16 copy_uuid(const Fork& fork, const Uuid16& local_id) {
   return {.bytes = forked_uuid(fork.group_id, fork.pack_cid, local_id.view())};
 }
 
+Uuid16 marker_id(const Fork& fork) {
+  return {.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
+}
+
 void erase_all(Attributes& attributes, std::span<const std::string_view> keys) {
   for (const std::string_view key : keys) attributes.erase(key);
 }
@@ -95,6 +100,7 @@ kelbrant::Result<> stamp_copy(Attributes& attributes, const Fork& fork, const Uu
     attributes.insert_or_assign(key, std::move(value));
   };
   attributes.erase(stamps::kPackCid);
+  erase_all(attributes, graph::kOwnNotes);
   set(stamps::kSourceCid, pb::PValue::string_value(to_hex(fork.pack_cid)));
   set(stamps::kSourceVersion, pb::PValue::string_value(fork.version));
   set(stamps::kLocalId, pb::PValue::string_value(to_hex(local_id.view())));
@@ -126,13 +132,24 @@ kelbrant::Result<bool> is_stamped(const storage::ShardView& at, const Fork& fork
   return is_known;
 }
 
-// Whether two copies are equal, but for the time of their forks and what their use has changed.
+// What a record keeps, however much is learned about it.
+auto essence(const pb::NodeRecord& node) { return std::tie(node.name, node.labels); }
+auto essence(const pb::EdgeRecord& edge) {
+  return std::tie(edge.src, edge.dst, edge.etype, edge.name, edge.fact);
+}
+
+// Whether two copies are equal, but for the time of their forks and what their use has changed. An
+// operation that broke off also knows those about which the group has learned since.
 template <typename Record>
 bool is_same_copy(Record a, Record b, int64_t Record::* created) {
+  const pb::PValue* const forked_at = a.attributes.get(stamps::kForkedAt);
+  if (forked_at && *forked_at == *b.attributes.get(stamps::kForkedAt)) {
+    return essence(a) == essence(b);
+  }
   for (Record* each : {&a, &b}) {
     each->*created = 0;
     each->attributes.erase(stamps::kForkedAt);
-    erase_all(each->attributes, graph::kLearnedFromUse);
+    erase_all(each->attributes, graph::kOwnNotes);
     erase_all(each->attributes, kChangedByUse);
   }
   return a == b;
@@ -222,8 +239,10 @@ Fork::Fork(const pb::ForkPackRequest& request, const pb::InstalledPack& pack, in
       forked_at_us(at_us) {}
 
 kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
-    const storage::Store& store, uint32_t shard, const Fork& fork,
+    const storage::Store& store, uint32_t shard, Fork& fork,
     std::span<const SelectedRecord> records) {
+  const auto begun = TRY(graph::read_pack_fork_marker(store, shard, marker_id(fork)));
+  if (begun) fork.forked_at_us = begun->forked_at_us;
   std::vector<const SelectedRecord*> missing;
   rivize::Txn txn = store.begin();
   for (const SelectedRecord& record : records) {
@@ -273,7 +292,7 @@ kelbrant::Result<> add_copies(exec::Batch& batch, const Fork& fork, ForkPage pag
 }
 
 kelbrant::Result<> add_marker(exec::Batch& batch, Fork& fork) {
-  const Uuid16 id{.bytes = fork_operation_id(fork.group_id, fork.pack_cid, fork.operation_id)};
+  const Uuid16 id = marker_id(fork);
   pb::PutPackForkMarker marker{.marker_id = id.to_bytes(),
                                .group_id = fork.group_id,
                                .pack_cid = fork.pack_cid,

@@ -33,9 +33,10 @@ struct Fork {
 };
 
 // The records that have no copy yet. Fails if any record cannot be copied, so that such a fork does
-// not begin. This is slow for a large pack, so call it outside the write gate.
+// not begin. This is slow for a large pack, so call it outside the write gate. If the operation was
+// begun before, all copies carry the time of that.
 kelbrant::Result<std::vector<const SelectedRecord*>> missing_copies(
-    const storage::Store& store, uint32_t shard, const Fork& fork,
+    const storage::Store& store, uint32_t shard, Fork& fork,
     std::span<const SelectedRecord> records);
 
 // The records that one batch copies. Other writers get their turn between batches.

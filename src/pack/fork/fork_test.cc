@@ -110,7 +110,8 @@ TEST_F(ForkTest, CopiesAnEdgeWithItsEnds) {
   EXPECT_FALSE(stamps.contains(stamps::kPackCid));
   const auto edges =
       must(engine(kGroupShard)
-               ->execute("MATCH (a {name: 'node 1'})-[r:KNOWS]->(b {name: 'node 2'}) RETURN r"));
+               ->execute("MATCH (a {name: 'node 1'})-[r:KNOWS]->(b {name: 'node 2'}) "
+                         "WHERE r.fact_history IS NULL RETURN r"));  // that is another memory's
   EXPECT_EQ(edges.rows.size(), 1);
 }
 
@@ -133,6 +134,16 @@ TEST_F(ForkTest, FinishesWhatWasBegun) {
   clock_.advance(std::chrono::hours(1));
   EXPECT_EQ(must(fork(whole("again"))).records_forked, 8);
   EXPECT_EQ(node_at(id_of(2))->created_at_us, first);
+}
+
+TEST_F(ForkTest, FinishesWhatTheGroupHasLearnedAboutMeanwhile) {
+  must(fork(part("op", {id_of(10'001)})));
+  must(engine(kGroupShard)
+           ->execute("MATCH (n {name: 'node 1'})-[r:KNOWS]->() "
+                     "SET n.summary = 'learned', n.aliases = ['one'], r.valid_at = 5"));
+  clock_.advance(std::chrono::hours(1));
+  EXPECT_EQ(must(fork(whole("op"))).records_forked, 8);
+  EXPECT_EQ(node_at(id_of(1))->summary, "learned");
 }
 
 TEST_F(ForkTest, AnExpiredFactStaysExpired) {

@@ -50,6 +50,7 @@ TestPack::TestPack(size_t nodes, size_t edges, size_t text_size) {
                             .target_local_id = id_of((i + 1) % nodes),
                             .edge_type = "KNOWS",
                             .fact = random_text(random, text_size),
+                            .properties = {{"fact_history", pb::PackValue::string_value("x")}},
                             .expired_at_us = i == 2 ? std::optional(int64_t{2}) : std::nullopt});
   }
   const CanonicalPack pack = must(sample.pack());

@@ -203,7 +203,7 @@ TEST_F(DreamJobsTest, AStepThatNeverEndsIsNotBegunForEver) {
     (void)pool.poll_once();
     clock.advance(seconds(30));
   }
-  EXPECT_EQ(steps, 3);
+  EXPECT_EQ(steps, 5);
   EXPECT_EQ(row()->state, pb::DreamState::kFailed);
   EXPECT_THAT(row()->checkpoint, testing::HasSubstr("the node has ended"));
 }

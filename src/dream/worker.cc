@@ -28,10 +28,6 @@ constexpr enrich::Retries kRetries{settings::constant("dream.retry.max_attempts"
                                    settings::constant("dream.retry.base_backoff_us"),
                                    settings::constant("dream.retry.max_backoff_us")};
 
-// A step counts as so many failures until it has an outcome. If it ends the node, it never has one,
-// and after three of them in a row the job is given up: it must not do so at each start.
-constexpr uint32_t kUnfinished = 2;
-
 void give_up(pb::DreamJob& job, const Error& error) {
   job.state = pb::DreamState::kFailed;
   job.attempt = kRetries.attempts;
@@ -161,12 +157,13 @@ Result<std::optional<pb::DreamJob>> DreamWorker::lease(const Uuid16& uuid) const
     if (!row || is_terminal(row->state)) return {};
     const int64_t now_us = batch.created_at_us;
     if (row->lease && graph::is_held_until(row->lease->expires_at_us, now_us)) return {};
+    // An attempt counts from its beginning: if it ends the node, it must not do so at each start.
     if (row->attempt < kRetries.attempts) {
-      row->attempt += kUnfinished;
+      ++row->attempt;
       row->lease = pb::Lease{.worker_node = with_.node_id, .expires_at_us = now_us + kLeaseUs};
       leased = row;
     } else {
-      give_up(*row, stage_failed("the node has ended during this step, again and again"));
+      give_up(*row, stage_failed("the node has ended during each attempt"));
     }
     batch.add(put_job(*std::move(row)));
     return {};
@@ -301,7 +298,6 @@ Result<DreamWorker::Moved> DreamWorker::record_failure(const pb::DreamJob& job,
   const auto park = [&](exec::Batch& batch, std::optional<pb::DreamJob> row) -> Result<> {
     if (!row || is_terminal(row->state) || row->lease != job.lease) return {};
     row->tokens_spent = job.tokens_spent;
-    row->attempt += 1 - kUnfinished;
     if (row->attempt < kRetries.attempts) {
       row->lease->expires_at_us = batch.created_at_us + kRetries.pause_us(row->attempt);
     } else {

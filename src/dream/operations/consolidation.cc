@@ -230,11 +230,10 @@ void add_changes(const Episodes& episodes, ConsolidationVerdict verdict, Changes
 
 // What the model cannot answer for as a whole, it may answer for in parts. An episode that it
 // cannot answer for even alone has nothing to tell, so that it does not hold up the others. But if
-// that is so of all, it is the model that is of no use. What is left after so many calls waits for
-// the next step.
+// that is so of all, it is the model that is of no use. Those that come last in the order of uuids
+// may be left: after so many calls for the next step, and without a budget for the next job.
 Result<> condense(const Dreamer& dreamer, Episodes episodes, Changes& changes) {
-  if (!dreamer.may_spend()) return {};  // these wait for the next job
-  if (changes.calls == kMaxCalls) return {};
+  if (!dreamer.may_spend() || changes.calls == kMaxCalls) return {};
   ++changes.calls;
   std::ranges::stable_sort(episodes, {}, &Episode::said_us);
   auto verdict = TRY(summarize(dreamer, episodes));
@@ -319,15 +318,17 @@ Result<DreamPlan> consolidate(const DreamStep& step) {
 
   const Window window = TRY(next_window(step));
   if (window.episodes.empty()) return DreamPlan();
-  DreamPlan plan;
-  if (!window.is_last) plan.checkpoint = window.episodes.back().uuid.to_bytes();
   Changes changes;
   if (step.dreamer) {
     TRY(condense(*step.dreamer, window.episodes, changes));
-    const bool is_complete = changes.episodes.size() == window.episodes.size();
-    if (!is_complete) plan.checkpoint = step.checkpoint.value_or("");
   } else {
     add_changes(window.episodes, {}, changes);
+  }
+  const size_t condensed = changes.episodes.size();
+  if (condensed == 0) return DreamPlan();  // the first call has taken the rest of the budget
+  DreamPlan plan;
+  if (!window.is_last || condensed < window.episodes.size()) {
+    plan.checkpoint = window.episodes[condensed - 1].uuid.to_bytes();
   }
 
   // The stamps are written last: an episode that has one is never consolidated again.

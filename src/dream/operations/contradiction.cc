@@ -173,7 +173,7 @@ class Judge {
     auto other = TRY(graph::get_edge({txn, store, shard}, pair.second));
     if (!fact || !other) return std::nullopt;
     for (std::string* const text : {&fact->fact, &other->fact}) {
-      *text = first_characters(*text, enrich::kMaxTextCharacters);
+      text->resize(first_characters(*text, enrich::kMaxTextCharacters).size());
     }
     tokens += estimated_tokens(fact->fact) + estimated_tokens(other->fact) + kTokensPerPair;
     return TRY(enrich::question_about({txn, store, shard}, *fact, {&*other, 1}));

@@ -62,6 +62,20 @@ def a_turn_is_learned_from_an_answer_that_is_not_neat():
 
 
 @check
+def a_fact_with_a_spoilt_history_keeps_no_turn_from_being_learned():
+    with node_with_models("--story", STORY) as (node, models, call):
+        spoilt = "CgQiAnh4"  # names a turn by two bytes
+        for session in "one", "two":
+            call("AddEpisode", group_id="g", session_id=session,
+                 content=b"I am Ada. I work at Acme and live in Berlin.")
+            eventually(lambda: len(rows(call, "MATCH ()-[f:RELATES_TO]->() WHERE f.fact_history <> $spoilt "
+                                              "RETURN f.fact", spoilt=spoilt)) == 2)
+            # Anybody can write that, and so can a pack.
+            rows(call, "MATCH ()-[f:RELATES_TO]->() SET f.fact_history = $spoilt", spoilt=spoilt)
+            expect(rows(call, "MATCH ()-[f:RELATES_TO]->() RETURN f.fact_history"), [[spoilt]] * 2)
+
+
+@check
 def a_memory_tidies_itself_and_learns_from_its_use():
     with node_with_models() as (node, models, call):
         models.script({"schema": "ConsolidationVerdict", "answer": json.dumps(VERDICT), "times": 1})

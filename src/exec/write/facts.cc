@@ -121,6 +121,7 @@ Result<Facts::Fact*> Facts::find(const Uuid16& uuid) {
       if (const auto other = Uuid16::from_bytes(bond.fact)) fact.bonds[*other] = bond;
     }
     fact.tellings = std::move(history.tellings);
+    fact.last.attributes.erase(kHistory);
     // A script can change any number of facts.
     constexpr uint64_t kUuids = 64;
     TRY(count(storage::memory_of(fact.last)));
@@ -280,16 +281,21 @@ Result<bool> Facts::tell(const pb::EdgeRecord& record, const Telling& telling) {
   return was_known;
 }
 
+Bond& Facts::judged(const Uuid16& uuid, const Uuid16& by) {
+  std::map<Uuid16, Bond>& bonds = known_.at(uuid)->bonds;
+  const auto bond = bonds.find(by);
+  judged_.try_emplace({uuid, by}, bond == bonds.end() ? std::nullopt : std::optional(bond->second));
+  return bonds[by];
+}
+
 Result<> Facts::judge(const Uuid16& uuid, const Uuid16& known, bool is_untrue) {
-  Fact* const by = TRY(find(uuid));
-  Fact* const fact = TRY(find(known));
+  const Fact* const by = TRY(find(uuid));
+  const Fact* const fact = TRY(find(known));
   if (!by || !fact || by == fact || !by->has_owner_of(*fact)) return {};
-  by->bonds.try_emplace(known);
-  Bond& bond = fact->bonds[uuid];
+  judged(uuid, known);
+  Bond& bond = judged(known, uuid);
   (is_untrue ? bond.untrue_us : bond.over_until_us) =
       is_untrue ? std::ranges::max(by->tellings, {}, &Telling::said_us).said_us : kForever;
-  note_change(uuid);
-  note_change(known, is_untrue ? kEver : kForever);
   return {};
 }
 
@@ -300,12 +306,10 @@ Result<> Facts::judge_anew(const Uuid16& uuid, const Uuid16& turn, std::span<con
   if (last->turn != turn.view() || fact->tellings.size() == 1) return {};
   for (const auto& [other_uuid, other] : TRY(beside(uuid))) {
     if (!std::ranges::binary_search(others, other_uuid)) continue;
-    for (Bond* bond : {&fact->bonds[other_uuid], &other->bonds[uuid]}) {
+    for (Bond* bond : {&judged(uuid, other_uuid), &judged(other_uuid, uuid)}) {
       bond->over_until_us = std::min(bond->over_until_us, std::optional(last->said_us));
     }
-    note_change(other_uuid);
   }
-  note_change(uuid);
   return {};
 }
 
@@ -432,6 +436,14 @@ Result<std::set<Uuid16>> Facts::affected() {
 }
 
 Result<> Facts::settle() {
+  for (const auto& [facts, before] : judged_) {
+    const auto& [uuid, by] = facts;
+    const auto bond = known_.at(uuid)->bonds.find(by);
+    if (bond == known_.at(uuid)->bonds.end() || bond->second == before) continue;
+    const bool is_disputed = bond->second.untrue_us != before.value_or(Bond()).untrue_us;
+    note_change(uuid, is_disputed ? kEver : kForever);
+    note_change(by);
+  }
   for (const auto& [uuid, since_us] : std::map(changed_)) {
     Fact* const fact = TRY(find(uuid));
     if (!fact || TRY(changes_.any_edge(uuid))) continue;

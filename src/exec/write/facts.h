@@ -97,6 +97,8 @@ class Facts {
   static const std::vector<graph::Telling>& counting_of(Fact& fact);
   Result<std::vector<graph::Period>> periods(const Uuid16& fact);
   Result<> replace(const Uuid16& fact, const Uuid16* by);
+  // To be judged. Mostly it was judged so before, and nothing has to be worked out anew.
+  graph::Bond& judged(const Uuid16& fact, const Uuid16& by);
   // Its periods are worked out anew, and those of the facts beside it that have not ended by then.
   void note_change(const Uuid16& fact, int64_t since_us = graph::kForever);
   Result<std::set<Uuid16>> affected();
@@ -107,6 +109,7 @@ class Facts {
   KeptMemory counted_;
   std::map<Uuid16, std::optional<Fact>> known_;
   std::map<std::pair<Uuid16, Uuid16>, std::map<std::string, Uuid16>> sentences_;  // by entities
+  std::map<std::pair<Uuid16, Uuid16>, std::optional<graph::Bond>> judged_;  // as it was before
   std::map<Uuid16, int64_t> changed_;  // and since when that may matter to those beside it
 };
 

@@ -816,33 +816,26 @@ def add_turns(node, *groups):
 
 @check
 def turns_beside_searches_without_pause():
-    with node_with_models("--story", STORY) as (node, models, _):
-        models.script({"route": "embeddings", "delay": 0.3})
-        others = connect(node.address)
-        again_and_again(12, others.Search, group_ids=["alpha"], query="tea", recipe=BY_MEANING)
-        eventually(lambda: len(models.requests("embeddings")) > 24)
-        add_turns(node, "beta")
-        eventually(lambda: node.client.ExecuteCypher(
-            query="MATCH ()-[f {group_id: $group_id, fact: 'Ada works at Acme.'}]->() RETURN f.uuid",
-            params=struct(group_id="beta")).rows, PATIENCE)
-        others.channel.close()
+    for requests_at_a_time in "1", "6":
+        with node_with_models("--story", STORY, KELBRANT_LLM_MAX_INFLIGHT=requests_at_a_time) as (node, models, _):
+            models.script({"route": "embeddings", "delay": 0.1})
+            again_and_again(12, connect(node.address).Search, group_ids=["alpha"], query="tea", recipe=BY_MEANING)
+            eventually(lambda: len(models.requests("embeddings")) > 24)
+            add_turns(node, "beta")
+            eventually(lambda: node.client.ExecuteCypher(
+                query="MATCH ()-[f {group_id: $group_id, fact: 'Ada works at Acme.'}]->() RETURN f.uuid",
+                params=struct(group_id="beta")).rows, PATIENCE)
 
 
 @check
 def searches_beside_long_chats():
-    def learn(node):
+    with node_with_models() as (node, models, _):
+        models.script({"route": "chat", "delay": 600})
         add_turns(node, *map(str, range(20)))
-
-    def generate(node):
         again_and_again(20, connect(node.address).Generate, user="Tell me a story.")
-
-    for keep_busy in learn, generate:
-        with node_with_models() as (node, models, _):
-            models.script({"route": "chat", "delay": 600})
-            keep_busy(node)
-            chats = eventually(lambda: len(models.requests("chat")) >= 5 and len(models.requests("chat")))
-            node.client.Search(group_ids=["beta"], query="tea", recipe=BY_MEANING)
-            expect(len(models.requests("chat")), chats)  # so none of them has ended
+        chats = eventually(lambda: len(models.requests("chat")) >= 5 and len(models.requests("chat")))
+        node.client.Search(group_ids=["beta"], query="tea", recipe=BY_MEANING)
+        expect(len(models.requests("chat")), chats)  # so none of them has ended
 
 
 @check

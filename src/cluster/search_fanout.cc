@@ -131,9 +131,10 @@ Result<std::vector<HydratedResult>> SearchFanout::search_hydrated(Engines engine
     return {};
   };
   TRY(run_legs());
-  if (options.question_us && std::ranges::none_of(legs, exec::search::has_fact)) {
-    for (SearchContext& shard : shards) shard.ignore_question_time();
-    TRY(run_legs());
+  if (std::ranges::none_of(legs, exec::search::has_fact)) {
+    bool shows_more = false;
+    for (SearchContext& shard : shards) shows_more |= shard.ignore_question_time();
+    if (shows_more) TRY(run_legs());
   }
   const Owners owners = TRY(find_owners(engines, shards, legs));
   const std::vector<Leg> merged = merge_legs(std::move(legs), owners, leg_limit);

@@ -120,8 +120,8 @@ Result<std::shared_ptr<const Links>> SearchContext::read_links(const Uuid16& nod
   return read;
 }
 
-std::optional<float> SearchContext::follow(const EdgeFields& edge) const {
-  if (!view.is_visible(edge)) return std::nullopt;
+std::optional<float> SearchContext::follow(const EdgeFields& edge) {
+  if (!is_visible(edge)) return std::nullopt;
   return profile ? profile->boost(edge.etype) : 1.0F;
 }
 

@@ -66,17 +66,19 @@ class SearchContext {
 
   // Whether an edge that the caller may see can be a result: it counts at the time that the search
   // looks at, and later turns can end it.
-  bool is_answer(const EdgeFields& edge) const { return edge.is_answer && view.is_visible(edge); }
+  bool is_answer(const EdgeFields& edge) { return edge.is_answer && is_visible(edge); }
 
   // The factor of the edge's weight in a walk; nothing if the read mode or the profile excludes it.
-  std::optional<float> follow(const EdgeFields& edge) const;
+  std::optional<float> follow(const EdgeFields& edge);
 
   // The vector of a text, which the caller has trimmed. Fails without a model that embeds.
   Result<const std::vector<float>*> embed(std::string_view text);
 
   // Looks at facts from the time that the request asks for, and not from one that its question
-  // names. False if this is so already.
-  bool ignore_question_time() { return std::exchange(view.read_mode, turns_) != turns_; }
+  // names. False if that time has hidden none.
+  bool ignore_question_time() {
+    return std::exchange(view.read_mode, turns_) != turns_ && has_hidden_facts_;
+  }
 
   // Counts what the search keeps until it ends, in place of `view.memory`.
   QueryMemory& memory() { return shared_->memory; }
@@ -98,7 +100,14 @@ class SearchContext {
  private:
   Result<std::shared_ptr<const Links>> read_links(const Uuid16& node);
 
+  bool is_visible(const EdgeFields& edge) {
+    const bool is_visible = view.is_visible(edge);
+    has_hidden_facts_ |= !is_visible;
+    return is_visible;
+  }
+
   const graph::ReadMode turns_;
+  bool has_hidden_facts_ = false;  // as they count at other times only
   const std::shared_ptr<ElementCache> cache_;
   const uint64_t moment_;
   std::unordered_map<Uuid16, std::optional<NodeFields>> nodes_;

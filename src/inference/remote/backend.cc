@@ -120,10 +120,9 @@ class RemoteBackend : public InferenceBackend {
     return accounted<std::vector<float>>(
         call(LlmCallKind::kRerank), options, [&](LlmCall& call) -> Result<std::vector<float>> {
           if (provider_->has_reranker()) {
-            Measured<float> scores =
-                TRY(with_retries<Measured<float>>(restraint_, Governor::Use::kSearch, options, [&] {
-                  return provider_->rerank(query, documents, options.stop);
-                }));
+            Measured<float> scores = TRY(with_retries<Measured<float>>(
+                restraint_, Governor::Length::kShort, options,
+                [&] { return provider_->rerank(query, documents, options.stop); }));
             charge(call, scores.input_tokens, 0);
             return std::move(scores.values);
           }
@@ -163,7 +162,7 @@ class RemoteBackend : public InferenceBackend {
   Result<Completion> ask(const Question& question, const CallOptions& options,
                          LlmCall& call) const {
     Completion answer =
-        TRY(with_retries<Completion>(restraint_, Governor::Use::kChat, options,
+        TRY(with_retries<Completion>(restraint_, Governor::Length::kLong, options,
                                      [&] { return provider_->complete(question, options.stop); }));
     charge(call, answer.input_tokens.value_or(0), answer.output_tokens.value_or(0));
     if (answer.cost_usd) call.reply_cost_usd = call.reply_cost_usd.value_or(0) + *answer.cost_usd;
@@ -201,7 +200,7 @@ class RemoteBackend : public InferenceBackend {
       const size_t count = std::min(texts.size() - vectors.size(), kMaxTextsPerRequest);
       const std::vector<std::string> some(begin, begin + static_cast<ptrdiff_t>(count));
       Measured<Embedding> measured =
-          TRY(with_retries<Measured<Embedding>>(restraint_, Governor::Use::kSearch, options, [&] {
+          TRY(with_retries<Measured<Embedding>>(restraint_, Governor::Length::kShort, options, [&] {
             return provider_->embed(some, options.stop);
           }));
       charge(call, measured.input_tokens, 0);

@@ -55,18 +55,19 @@ Governor& Governor::of(const std::string& endpoint) {
   });
 }
 
-std::optional<Governor::Slot> Governor::enter(Use use, std::stop_token stop) {
+std::optional<Governor::Slot> Governor::enter(Length length, const CallOptions& options) {
   const auto waiter = std::make_shared<Waiter>();
   // Made before the lock is taken: if the stop was requested already, its callback would deadlock.
-  const std::stop_callback wake(stop, [&] {
+  const std::stop_callback wake(options.stop, [&] {
     const MutexLock lock(mutex_);
     waiter->admitted.notify_one();
   });
   const MutexLock lock(mutex_);
-  queues_[std::to_underlying(use)].waiting.push(ComputingTurn::caller(), waiter);
+  Queue& queue = options.urgent && length == Length::kShort ? searches_ : others_;
+  queue.push(ComputingTurn::caller(), waiter);
   ++waiting_;
   admit_waiters();
-  while (!waiter->slot && !stop.stop_requested()) {
+  while (!waiter->slot && !options.stop.stop_requested()) {
     ComputingTurn::pass_on();
     waiter->admitted.wait(mutex_);
   }
@@ -76,37 +77,24 @@ std::optional<Governor::Slot> Governor::enter(Use use, std::stop_token stop) {
 }
 
 void Governor::admit_waiters() {
-  while (Queue* const next = next_queue()) {
-    const std::shared_ptr<Waiter> waiter = next->waiting.pop();
-    if (waiter->has_left) continue;
-    for (Queue& queue : queues_) {
-      if (!queue.waiting.empty()) ++queue.overtaken;
-    }
-    next->overtaken = 0;
-    ++next->in_flight;
+  while (in_flight_ < limit_) {
+    const bool others_may = !others_.empty() && (limit_ == 1 || others_in_flight_ + 1 < limit_);
+    if (searches_.empty() && !others_may) return;
+    const bool is_search = !others_may || (!searches_.empty() && overtaken_ < kMostOvertaking);
+    const std::shared_ptr<Waiter> next = (is_search ? searches_ : others_).pop();
+    if (next->has_left) continue;
+    overtaken_ = is_search && !others_.empty() ? overtaken_ + 1 : 0;
     ++in_flight_;
-    waiter->slot = Slot{static_cast<Use>(next - queues_.data()), epoch_};
-    waiter->admitted.notify_one();
+    if (!is_search) ++others_in_flight_;
+    next->slot = Slot{is_search, epoch_};
+    next->admitted.notify_one();
   }
-}
-
-// Null if there is no place for anybody who waits.
-Governor::Queue* Governor::next_queue() {
-  if (in_flight_ >= limit_) return nullptr;
-  Queue* next = nullptr;
-  for (Queue& queue : queues_) {
-    const bool is_for_searches =
-        &queue != queues_.data() && limit_ > 1 && queue.in_flight + 1 >= limit_;
-    if (queue.waiting.empty() || is_for_searches) continue;
-    if (!next || queue.overtaken >= kMostOvertaking) next = &queue;
-  }
-  return next;
 }
 
 void Governor::leave(Slot slot, Outcome outcome) {
   const MutexLock lock(mutex_);
   --in_flight_;
-  --queues_[std::to_underlying(slot.use)].in_flight;
+  if (!slot.is_of_search) --others_in_flight_;
   if (outcome == Outcome::kServed) {
     if (limit_ < ceiling_ && ++served_ >= limit_) {
       ++limit_;
@@ -165,11 +153,10 @@ bool sleep_unless_stopped(std::stop_token stop, steady_clock::time_point until) 
   return !stop.stop_requested();
 }
 
-Result<> detail::with_retries(const Restraint& restraint, Governor::Use urgent_use,
+Result<> detail::with_retries(const Restraint& restraint, Governor::Length length,
                               const CallOptions& options, FunctionRef<Attempt<>()> attempt) {
-  const Governor::Use use = options.urgent ? urgent_use : Governor::Use::kBackground;
   for (size_t failures = 0;;) {
-    const auto slot = restraint.governor.enter(use, options.stop);
+    const auto slot = restraint.governor.enter(length, options);
     if (!slot) return fail(stopped());
     // Asked last, so that requests which waited for a slot together do not start together.
     if (const auto later = restraint.pacer.try_start(restraint.limits, steady_clock::now())) {

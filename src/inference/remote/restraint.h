@@ -4,14 +4,13 @@
 // is overloaded, and raises it again step by step. `RatePacer` holds one profile to the rates that
 // its operator has set. `with_retries` runs a call under both, and retries it while that may help.
 //
-// Searches take a moment, chats take seconds, and nobody waits for background work. So they go
-// first in this order, and where there are several places, neither chats nor background work takes
-// the last one. But all go on: no more than `kMostOvertaking` others go ahead of whoever waits, and
-// those who wait for the same use take turns, one caller after the other.
+// A search asks for something short and waits for it, while chats and background work take seconds.
+// So searches go first, and nothing else takes the last of several places. But all go on: after
+// `kMostOvertaking` searches in a row something else has its turn. Callers take turns, too, and so
+// does all background work together.
 
 #pragma once
 
-#include <array>
 #include <chrono>
 #include <cstdint>
 #include <memory>
@@ -39,17 +38,17 @@ class Governor {
   // The governor of "host:port". Its ceiling is KELBRANT_LLM_MAX_INFLIGHT at the first call, or 6.
   static Governor& of(const std::string& endpoint);
 
-  // What a request is for.
-  enum class Use : uint8_t { kSearch, kChat, kBackground };
+  // How long a request takes: a moment, or seconds, as a chat does.
+  enum class Length : uint8_t { kShort, kLong };
   static constexpr uint32_t kMostOvertaking = 8;
 
   // Waits for permission to send one request, which has to be given back by `leave`. Nothing if the
   // call was stopped.
   struct Slot {
-    Use use;
+    bool is_of_search;
     uint64_t epoch;
   };
-  std::optional<Slot> enter(Use use, std::stop_token stop);
+  std::optional<Slot> enter(Length length, const CallOptions& options);
   void leave(Slot slot, Outcome outcome);
 
   size_t waiting() {
@@ -64,24 +63,21 @@ class Governor {
     bool has_left = false;
   };
 
-  // Of one use.
-  struct Queue {
-    FairQueue<std::shared_ptr<Waiter>> waiting;
-    uint32_t in_flight = 0;
-    uint32_t overtaken = 0;  // how often others went first since one of these did
-  };
+  using Queue = FairQueue<std::shared_ptr<Waiter>>;
 
   void admit_waiters() REQUIRES(mutex_);
-  Queue* next_queue() REQUIRES(mutex_);
 
   const uint32_t ceiling_;
   Mutex mutex_;
   uint32_t limit_ GUARDED_BY(mutex_);
   uint32_t in_flight_ GUARDED_BY(mutex_) = 0;
+  uint32_t others_in_flight_ GUARDED_BY(mutex_) = 0;  // those of no search
+  uint32_t served_ GUARDED_BY(mutex_) = 0;            // since the limit last changed
+  uint64_t epoch_ GUARDED_BY(mutex_) = 0;             // grows whenever the limit is halved
+  Queue searches_ GUARDED_BY(mutex_);
+  Queue others_ GUARDED_BY(mutex_);
+  uint32_t overtaken_ GUARDED_BY(mutex_) = 0;  // how often searches went before the others
   size_t waiting_ GUARDED_BY(mutex_) = 0;
-  uint32_t served_ GUARDED_BY(mutex_) = 0;          // since the limit last changed
-  uint64_t epoch_ GUARDED_BY(mutex_) = 0;           // grows whenever the limit is halved
-  std::array<Queue, 3> queues_ GUARDED_BY(mutex_);  // by their use
 };
 
 class RatePacer {
@@ -126,16 +122,15 @@ struct Restraint {
 };
 
 namespace detail {
-Result<> with_retries(const Restraint& restraint, Governor::Use urgent_use,
+Result<> with_retries(const Restraint& restraint, Governor::Length length,
                       const CallOptions& options, FunctionRef<Attempt<>()> attempt);
 }
 
-// `urgent_use` is that of a call for which somebody waits.
 template <typename T>
-Result<T> with_retries(const Restraint& restraint, Governor::Use urgent_use,
+Result<T> with_retries(const Restraint& restraint, Governor::Length length,
                        const CallOptions& options, FunctionRef<Attempt<T>()> attempt) {
   std::optional<T> value;
-  TRY(detail::with_retries(restraint, urgent_use, options, [&]() -> Attempt<> {
+  TRY(detail::with_retries(restraint, length, options, [&]() -> Attempt<> {
     value = TRY(attempt());
     return {};
   }));

@@ -11,54 +11,59 @@ namespace kelbrant::inference {
 namespace {
 
 using Outcome = Governor::Outcome;
-using Use = Governor::Use;
+using Length = Governor::Length;
+
+Governor::Slot enter_as_search(Governor& governor) {
+  return *governor.enter(Length::kShort, {.urgent = true});
+}
 
 // Whether there is a place for one more, which it then has.
-bool may_enter(Governor& governor, Use use) {
+bool may_enter(Governor& governor, Length length, bool urgent) {
   std::stop_source stop;
   stop.request_stop();
-  return governor.enter(use, stop.get_token()).has_value();
+  return governor.enter(length, {.stop = stop.get_token(), .urgent = urgent}).has_value();
 }
 
 TEST(Governor, HalvesOnceForTheRequestsThatFailTogether) {
   Governor governor(8);
   std::vector<Governor::Slot> slots;
-  for (int i = 0; i < 8; ++i) slots.push_back(*governor.enter(Use::kSearch, {}));
+  for (int i = 0; i < 8; ++i) slots.push_back(enter_as_search(governor));
   for (const Governor::Slot slot : slots) governor.leave(slot, Outcome::kOverloaded);
 
   // Four may enter now, and a fifth only once one of them has left.
   slots.clear();
-  for (int i = 0; i < 4; ++i) slots.push_back(*governor.enter(Use::kSearch, {}));
-  EXPECT_FALSE(may_enter(governor, Use::kSearch));
+  for (int i = 0; i < 4; ++i) slots.push_back(enter_as_search(governor));
+  EXPECT_FALSE(may_enter(governor, Length::kShort, true));
   for (const Governor::Slot slot : slots) governor.leave(slot, Outcome::kServed);
 
   // As many successes as the limit have raised it.
-  for (int i = 0; i < 5; ++i) EXPECT_TRUE(may_enter(governor, Use::kSearch));
-  EXPECT_FALSE(may_enter(governor, Use::kSearch));
+  for (int i = 0; i < 5; ++i) EXPECT_TRUE(may_enter(governor, Length::kShort, true));
+  EXPECT_FALSE(may_enter(governor, Length::kShort, true));
 }
 
 TEST(Governor, KeepsAPlaceForSearches) {
-  for (const Use use : {Use::kChat, Use::kBackground}) {
-    Governor governor(3);
-    EXPECT_TRUE(may_enter(governor, use) && may_enter(governor, use));
-    EXPECT_FALSE(may_enter(governor, use));
-    EXPECT_TRUE(may_enter(governor, Use::kSearch));
+  Governor governor(3);
+  EXPECT_TRUE(may_enter(governor, Length::kLong, true));    // a chat
+  EXPECT_TRUE(may_enter(governor, Length::kShort, false));  // background work
+  EXPECT_FALSE(may_enter(governor, Length::kLong, true));
+  EXPECT_FALSE(may_enter(governor, Length::kShort, false));
+  EXPECT_TRUE(may_enter(governor, Length::kShort, true));
 
-    Governor narrow(1);
-    EXPECT_TRUE(may_enter(narrow, use));
-  }
+  Governor narrow(1);
+  EXPECT_TRUE(may_enter(narrow, Length::kLong, false));
 }
 
 TEST(Governor, LetsEverybodyHaveATurn) {
   Governor governor(1);
-  const Governor::Slot held = *governor.enter(Use::kBackground, {});
+  const Governor::Slot held = enter_as_search(governor);
   Mutex mutex;
   std::string order;
   std::vector<Thread> waiting;
-  const auto wait_as = [&](char name, Use use, Slots& caller) {
-    waiting.emplace_back("caller", [&, name, use] {
-      const ComputingTurn turn(caller.wait());
-      const Governor::Slot slot = *governor.enter(use, {});
+  const auto wait_as = [&](char name, Length length, Slots* caller) {
+    waiting.emplace_back("caller", [&, name, length, caller] {
+      std::optional<ComputingTurn> turn;
+      if (caller) turn.emplace(caller->wait());
+      const Governor::Slot slot = *governor.enter(length, {.urgent = caller != nullptr});
       {
         const MutexLock lock(mutex);
         order += name;
@@ -69,13 +74,13 @@ TEST(Governor, LetsEverybodyHaveATurn) {
   };
   Slots ada(20);
   Slots bob(1);
-  wait_as('-', Use::kBackground, bob);
-  wait_as('c', Use::kChat, ada);
-  for (int i = 0; i < 10; ++i) wait_as('a', Use::kSearch, ada);
-  wait_as('b', Use::kSearch, bob);
+  for (int i = 0; i < 2; ++i) wait_as('-', Length::kLong, nullptr);
+  wait_as('c', Length::kLong, &ada);
+  for (int i = 0; i < 10; ++i) wait_as('a', Length::kShort, &ada);
+  wait_as('b', Length::kShort, &bob);
   governor.leave(held, Outcome::kServed);
   waiting.clear();
-  EXPECT_EQ(order, "abaaaaaa-caaa");
+  EXPECT_EQ(order, "abaaaaaa-aaac-");
 }
 
 TEST(RatePacer, KeepsToItsRates) {

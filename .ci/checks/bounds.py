@@ -624,6 +624,17 @@ def forgetting_somebody_with_many_facts(alpha):
 
 
 @offence
+def one_change_of_very_many_relationships(alpha):
+    for person in 1, 2, 3:
+        befriend(alpha, person, 35_000, 5000)
+    yield
+    for count in 100_000, 50_000, 25_000:
+        print(count, refusal(alpha.ExecuteCypher, **script(
+            "MATCH (:Entity {group_id: $group_id})-[e]->() WITH e LIMIT $count DELETE e", count=count)))
+    yield
+
+
+@offence
 def merging_somebody_with_many_facts(alpha):
     person, same = befriend(alpha, 1), befriend(alpha, 2)
     admin = agent_of(alpha.node, "admin", "--command", "/admin")

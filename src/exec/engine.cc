@@ -174,10 +174,11 @@ Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params
     const auto propose = [this, term](Bytes batch) {
       return this->propose(std::move(batch), term);
     };
+    bool is_first = true;
     const auto add_names = [&](Names labels, Names etypes) -> Result<> {
       if (knows(labels, etypes)) return {};
-      // The first new one brings all that the script will need, as each time is a commit.
-      NewNames all = names_in(plan.statements());
+      // The first new one brings all that the script names, as each time is a commit.
+      NewNames all = std::exchange(is_first, false) ? names_in(plan.statements()) : NewNames();
       all.labels.insert(all.labels.end(), labels.begin(), labels.end());
       all.etypes.insert(all.etypes.end(), etypes.begin(), etypes.end());
       return add_names_for(payer, all.labels, all.etypes);

@@ -394,9 +394,10 @@ TEST_F(EngineTest, TheNewNamesOfAScriptTakeOneEntryOfTheLog) {
     run(script);
     return engine_->status().applied() - before;
   };
+  run("CREATE (:Entity {uuid: $a})");  // with it come the node's own names
   // The other is that of the records.
-  EXPECT_EQ(entries("CREATE (x:One:Two {uuid: $a})-[:KNOWS {uuid: $b}]->(:Three {uuid: $c}) "
-                    "SET x:Four; MERGE (:Five {uuid: $d})"),
+  EXPECT_EQ(entries("CREATE (x:One|Two {uuid: $a})-[:LIKES {uuid: $b}]->(:Three {uuid: $c}) "
+                    "SET x:Four; MERGE (x:Five {uuid: $d})"),
             2);
   EXPECT_EQ(entries("MATCH (n:Nobody) SET n:Six"), 0);
   run("UNWIND [{u: $a, l: 'A'}, {u: $b, l: 'B'}] AS x CREATE (:Entity {uuid: x.u, name: x.l})");

@@ -55,7 +55,9 @@ struct ApplyContext : ShardView {
   ScanBudget scans{};
   uint64_t vector_ops = 0;  // so far, in this batch
 
-  // Of the rows of edges that do not count against `max_writes`.
+  // A merge cannot be done in parts. So in its batch the rows that edges have in `g_edge_incidence`
+  // do not count against `max_writes`.
+  bool has_merge = false;
   uint64_t uncounted_writes = 0;
 
   // What an estimate has left out, at the most, and the hashes of the words that it has counted.

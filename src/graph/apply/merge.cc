@@ -192,6 +192,7 @@ Result<> merge_entities(ApplyContext& ctx, const pb::MergeEntities& effect) {
     TRY(merge.add_loser(loser));
   }
   TRY(merge.check_participants());
+  ctx.has_merge = true;
   return merge.apply();
 }
 

@@ -141,7 +141,8 @@ TEST_F(ReconcilerTest, AFailureThatPassesDecidesNothing) {
 // The shard gets no room back.
 TEST_F(ReconcilerTest, APackWhoseNamesFindNoRoomIsNotTriedAgain) {
   const std::string endless(64 * graph::kMaxCallerId, 'x');
-  must(engine_->commit(exec::CommitMode::kBackground, {.interned = {{endless, 50'000}}}));
+  must(engine_->commit(exec::CommitMode::kBackground,
+                       {.request_id = "names", .interned = {{endless, 50'000}}}));
   const auto left = leave(TestPack(), State::kInstalling);
   run();
   EXPECT_EQ(row(left).error_code, "LimitExceeded");

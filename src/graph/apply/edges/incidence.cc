@@ -41,13 +41,11 @@ Result<> scan(ApplyContext& ctx, Cf family, ByteView prefix,
   return {};
 }
 
-// Only adjacency rows count against the limit of the batch. Otherwise it would allow a third as
-// many edges to be moved or deleted at once.
 Result<> write(ApplyContext& ctx, Cf family, const Key& key, std::optional<ByteView> value) {
   const uint64_t before = ctx.txn.size_of_writes();
   rivize::ColumnFamily& rows = ctx.store[family];
   TRY(value ? ctx.txn.put(rows, key, *value) : ctx.txn.remove(rows, key));
-  if (family == Cf::kGOut || family == Cf::kGIn) return {};
+  if (!ctx.has_merge || family == Cf::kGOut || family == Cf::kGIn) return {};
   ctx.uncounted_writes += ctx.txn.size_of_writes() - before;
   return {};
 }

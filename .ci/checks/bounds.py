@@ -901,11 +901,16 @@ def what_others_have_does_not_slow_lists():
                 return time.monotonic() - began
             return min(once() for _ in range(20))
 
-        lists = beta.ListGoals, beta.FindProcedures, beta.ListConflicts
+        def find_ada(group_id):
+            beta.ExecuteCypher(query="MATCH (n:Entity {name: 'Ada'}) RETURN n",
+                               params=struct(group_id=group_id))
+
+        lists = beta.ListGoals, beta.FindProcedures, beta.ListConflicts, find_ada
         before = [quickest(list) for list in lists]
         for first in range(1, 50_000, 5000):
             alpha.ExecuteCypher(**script(
-                "UNWIND $ids AS id CREATE (:Goal|Procedure|Conflict {uuid: id, group_id: $group_id})",
+                "UNWIND $ids AS id "
+                "CREATE (:Goal|Procedure|Conflict|Entity {uuid: id, group_id: $group_id, name: 'Ada'})",
                 ids=[id_of(first + i) for i in range(5000)]))
         # Not at once: the machine may be busy with other things, such as what was just written.
         eventually(lambda: all(quickest(list) < 3 * earlier + 0.002

@@ -290,6 +290,23 @@ TEST_F(Reads, CallersSeeTheRecordsOfTheirTags) {
             "variable 'b' is not bound");
 }
 
+TEST_F(Reads, TheNamesakesOfOthersAreNotRead) {
+  Random random(test_seed());
+  size_t own = 0;
+  for (uint64_t i = 0; i < 2000; ++i) {
+    const bool is_own = random.one_in(1 + i / 100);  // dense, then ever sparser
+    const bool is_eve = !random.one_in(3);
+    own += is_own && is_eve;
+    put(numbered_uuid(100 + i), {.labels = {labels::kEntity},
+                                 .name = is_eve ? "Eve" : "Max",
+                                 .group_id = is_own ? "own" : "others"});
+  }
+  ExecContext context = this->context(AclScope({AclTag::group_for("own")}).of_groups_only({"own"}));
+  const auto plan = plan_of("MATCH (n:Entity {name: 'Eve'}) RETURN n");
+  EXPECT_EQ(must(execute(plan->statements()[0], context)).rows.size(), own);
+  EXPECT_EQ(context.stats, (ScanStats{own, own}));
+}
+
 TEST_F(Reads, FactsCountAtTheirTime) {
   using Kind = graph::ReadMode::Kind;
   const pb::EdgeRecord fact{.etype = etypes::kRelatesTo,

@@ -177,7 +177,10 @@ class EdgeUuidSeekOp final : public Operator {
 // script may begin a new transaction while its operators still exist.
 class PagedScan {
  public:
-  PagedScan(Cf family, ByteView prefix) : family_(family), prefix_(prefix) {}
+  // Given a prefix that lists nodes of a group, only the rows of these nodes. Both are in the order
+  // of their uuids, so the scan reads hardly more of one than there is of the other.
+  PagedScan(Cf family, ByteView prefix, ByteView of_group = {})
+      : family_(family), prefix_(prefix), of_group_(of_group) {}
 
   // Calls `visit` for the next rows; false once there are none left. The first pages are small, for
   // statements that need only a few rows.
@@ -195,17 +198,55 @@ class PagedScan {
                                                       : storage::Walk::kStop;
     };
     rivize::ColumnFamily& family = context.store[family_];
-    TRY(last_.empty() ? storage::scan_prefix(context.txn, family, prefix_, take)
-                      : storage::scan_prefix_after(context.txn, family, prefix_, last_, take));
+    if (!of_group_.empty()) {
+      TRY(scan_common(context, take));
+    } else {
+      TRY(last_.empty() ? storage::scan_prefix(context.txn, family, prefix_, take)
+                        : storage::scan_prefix_after(context.txn, family, prefix_, last_, take));
+    }
     context.stats.entries_read += rows;
     page_rows_ = std::min<size_t>(4 * page_rows_, 256);
     return rows > 0;
   }
 
  private:
+  template <typename Visitor>
+  Result<> scan_common(ExecContext& context, Visitor visit) const {
+    rivize::Iterator rows = storage::key_iterator(context.txn, context.store[family_], prefix_);
+    rivize::Iterator of_group =
+        storage::key_iterator(context.txn, context.store[Cf::kXGroup], of_group_);
+    rows.seek(last_.empty() ? prefix_ : last_ + '\0');
+    of_group.seek_to_first();
+    while (rows.valid()) {
+      TRY(context.check_wanted());
+      const ByteView node = rows.key().substr(prefix_.size());
+      advance(of_group, of_group_, node);
+      if (!of_group.valid()) break;
+      const ByteView next = of_group.key().substr(of_group_.size());
+      if (next != node) {
+        advance(rows, prefix_, next);
+      } else if (TRY(visit(rows.key(), ByteView())) == storage::Walk::kStop) {
+        break;
+      } else {
+        rows.next();
+      }
+    }
+    TRY(rows.status());
+    TRY(of_group.status());
+    return {};
+  }
+
+  // To the first row of the prefix that is not before this node's. That is often the next one.
+  static void advance(rivize::Iterator& rows, ByteView prefix, ByteView node) {
+    const auto is_before = [&] { return rows.valid() && rows.key().substr(prefix.size()) < node; };
+    if (is_before()) rows.next();
+    if (is_before()) rows.seek(storage::Key::of(prefix, node));
+  }
+
   Cf family_;
   Bytes prefix_;
-  Bytes last_;  // the key of the last row; empty before the first
+  Bytes of_group_;  // empty: all rows
+  Bytes last_;      // the key of the last row; empty before the first
   size_t page_rows_ = 16;
 };
 
@@ -499,10 +540,20 @@ class RangeIndexScanOp final : public Operator {
     }
     if (spellings.empty()) return label_scans(label_, context);
 
+    using storage::ElementKind;
+    const auto groups = context.scope.only_groups();
+    const uint16_t label = label_.ids(context).front();
     std::vector<PagedScan> scans;
     for (const Value& spelling : spellings) {
       const Bytes ordval = *storage::ordval::encode(spelling);
-      scans.emplace_back(Cf::kXRange, keys::range_prefix_value(context.shard, index_, ordval));
+      const auto values = keys::range_prefix_value(context.shard, index_, ordval);
+      const auto nodes = storage::Key::of(values.view(), ElementKind::kNode);
+      if (groups.empty()) scans.emplace_back(Cf::kXRange, nodes);
+      // Others may have very many nodes with the same value.
+      for (const storage::GroupDigest& group : groups) {
+        scans.emplace_back(Cf::kXRange, nodes,
+                           keys::group_prefix(context.shard, group, ElementKind::kNode, label));
+      }
     }
     return scans;
   }

@@ -377,7 +377,6 @@ Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
 // Commits nothing if the batch deletes a crowded node.
 Result<std::optional<ApplyReply>> Engine::commit_built(const Writer& writer, Builder build,
                                                        std::optional<CrowdedNode>& crowded) {
-  constexpr int kRounds = 10;
   WriteGate::LooseHold hold(gate_, gate_mode(writer.mode), writer.payer);
   for (int round = 1;; ++round) {
     const uint64_t term = TRY(enter_as_writer());
@@ -403,8 +402,8 @@ Result<std::optional<ApplyReply>> Engine::commit_built(const Writer& writer, Bui
       if (!*batch || crowded) return std::nullopt;
       return TRY(propose(wire::encode(**batch), term));
     }
-    if (round == kRounds) return fail(always_overtaken());
-    hold.renew(2 * round < kRounds ? WriteGate::kPatience : WriteGate::kLongPatience);
+    if (round == WriteGate::kRounds) return fail(always_overtaken());
+    hold.renew(round + 1);
   }
 }
 

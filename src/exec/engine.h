@@ -218,7 +218,8 @@ class Engine {
 
   // Calls `build` inside the gate, and commits what it adds to the batch. Nothing is committed if
   // it fails, or adds nothing; then neither is there a reply. It is called again if others have
-  // overtaken it and changed what it has read. So it must not use up what it has captured.
+  // overtaken it and changed what it has read. So it must not use up what it has captured, and must
+  // read all that it depends on itself: from this store, and on the thread that called it.
   //
   // A batch may delete a node with whatever edges it has: if these are many, they are removed
   // first, a few at a time.

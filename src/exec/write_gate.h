@@ -47,10 +47,11 @@ class WriteGate {
     return !clients_.empty();
   }
 
-  // How long other writers wait for one who prepares a commit. `kLongPatience` is for one who was
-  // overtaken again and again by writers of the same records.
+  // How long other writers wait for one who prepares a commit. If they have overtaken him and
+  // changed what he has read, he begins another round. Only in the last one do they wait longer.
   static constexpr Duration kPatience = std::chrono::milliseconds(20);
-  static constexpr Duration kLongPatience = std::chrono::milliseconds(300);
+  static constexpr Duration kLastPatience = std::chrono::seconds(2);
+  static constexpr int kRounds = 5;
 
   // Holds the gate until other writers overtake.
   class LooseHold {
@@ -67,10 +68,10 @@ class WriteGate {
     // what was read before.
     [[nodiscard]] bool secure() { return gate_.secure(*this); }
 
-    // Leaves and enters again, behind those whose turn it is.
-    void renew(Duration patience = kPatience) {
+    // Leaves and enters again for this round, behind those whose turn it is.
+    void renew(int round = 1) {
       gate_.leave(*this);
-      gate_.enter(*this, patience);
+      gate_.enter(*this, round < kRounds ? kPatience : kLastPatience);
     }
 
    private:

@@ -3,7 +3,9 @@
 #include <algorithm>
 #include <atomic>
 #include <list>
+#include <optional>
 #include <thread>
+#include <utility>
 #include <vector>
 
 #include "base/random.h"
@@ -143,6 +145,18 @@ TEST(WriteGate, NobodyWaitsForLongForAScriptThatComputes) {
   });
   EXPECT_TRUE(late.enters());
   late.leave();
+}
+
+TEST(WriteGate, OthersWaitForAScriptThatWouldHaveToGiveUp) {
+  WriteGate gate;
+  std::optional<WriteGate::LooseHold> script(std::in_place, gate, Mode::kForeground, "");
+  script->renew(WriteGate::kRounds);
+  Writer client(gate, Mode::kForeground);
+  EXPECT_TRUE(client.waits());
+  EXPECT_TRUE(script->secure());
+  script.reset();
+  EXPECT_TRUE(client.enters());
+  client.leave();
 }
 
 TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {

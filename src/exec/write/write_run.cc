@@ -252,8 +252,8 @@ Result<uint16_t> WriteRun::etype_id(std::string_view name) const {
 // --- Batches ---
 
 // Lets others write, then begins a new transaction. Fails if that conflicts with what is staged.
-Result<> begin_anew(ExecContext& context, const WriteTarget& target, WriteGate::Duration patience) {
-  target.gate.renew(patience);
+Result<> begin_anew(ExecContext& context, const WriteTarget& target, int round = 1) {
+  target.gate.renew(round);
   rivize::Txn now = context.store.begin();
   if (!TRY(still_holds(context.overlay, context.store, context.shard, context.txn, now))) {
     return fail(changed_meanwhile());
@@ -264,13 +264,11 @@ Result<> begin_anew(ExecContext& context, const WriteTarget& target, WriteGate::
 
 Result<> repeat_if_overtaken(ExecContext& context, const WriteTarget& target,
                              FunctionRef<Result<>()> compute) {
-  constexpr int kRounds = 5;
   for (int round = 1;; ++round) {
     Result<> done = compute();
     const bool is_overtaken = !done && done.error().code() == Error::kAborted;
-    if (!is_overtaken || round == kRounds) return done;
-    const bool is_last = round + 1 == kRounds;
-    TRY(begin_anew(context, target, is_last ? WriteGate::kLongPatience : WriteGate::kPatience));
+    if (!is_overtaken || round == WriteGate::kRounds) return done;
+    TRY(begin_anew(context, target, round + 1));
   }
 }
 
@@ -342,7 +340,7 @@ Result<> WriteRun::commit_chunk(const Blake3Digest& rows, FunctionRef<Result<>()
     return {};
   }));
   staged_memory_ = std::move(outside_memory);
-  return begin_anew(context_, target_, WriteGate::kPatience);
+  return begin_anew(context_, target_);
 }
 
 Result<bool> WriteRun::refresh(std::span<RuntimeValue> row) {

@@ -135,6 +135,24 @@ def a_group_stays_wiped_when_its_model_answers():
 
 
 @check
+def a_turn_that_comes_during_a_wipe_stays_whole_or_goes():
+    with Node() as node:
+        call = node.call
+        add_turns(node, "gone", 20_000)
+        sessions = []
+        with ThreadPoolExecutor() as pool:
+            wipe = pool.submit(call, "WipeNamespace", group_id="gone", confirm=True)
+            while not wipe.done():
+                sessions.append(f"new-{len(sessions)}")
+                call("AddEpisode", group_id="gone", session_id=sessions[-1], content=b"I am Ada.")
+            wipe.result()
+        kept = [session for session in sessions
+                if call("GetSessionBuffer", group_id="gone", session_id=session).items]
+        # As many wait to be learned from.
+        expect(call("GetGroupStats", group_id="gone").enrich_queue_depth, len(kept))
+
+
+@check
 def what_a_kill_cuts_off_is_finished_by_the_next_leader():
     first, ada, bob = (f"00000000-0000-0000-0000-{number:012}" for number in range(3))
     with Cluster(3, "--owner-shards", "1") as cluster:

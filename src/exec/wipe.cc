@@ -173,12 +173,6 @@ Result<> erase_edges(const Engine& engine, Eraser& eraser, const Uuid16& node,
   return {};
 }
 
-// The group that a row names for a session without checkpoints.
-std::string group_of_session(ByteView key) {
-  const size_t before = keys::detached_session_prefix(0, {}).size();
-  return std::string(key.substr(before, key.size() - before - Uuid16::kSize));
-}
-
 // Wipes what one group owns, or all groups if `group_id` is empty. Records of packs stay.
 class GroupWipe {
  public:
@@ -251,10 +245,18 @@ class GroupWipe {
                                          : keys::detached_session_prefix(shard_, group_id_)};
     return eraser_.for_each(sessions, [&](ByteView key, size_t size) -> Result<> {
       const Uuid16 session = *keys::trailing_uuid(key);
+      const auto group_id = TRY(group_of(key));
+      if (!group_id) return {};  // another wipe has been here
       TRY(eraser_.erase({Cf::kSessionBuffer, keys::session_prefix(shard_, session),
-                         choose_forgotten(session, group_of_session(key))}));
+                         choose_forgotten(session, *group_id)}));
       return eraser_.add(sessions, key, size);
     });
+  }
+
+  Result<std::optional<std::string>> group_of(ByteView detached_session) const {
+    rivize::Txn txn = engine_.store().begin();
+    const auto row = TRY(txn.find(engine_.store()[Cf::kXRange], detached_session));
+    return row ? std::optional<std::string>(*row) : std::nullopt;
   }
 
   // Turns whose checkpoint is gone. Others have come since, and are still to be learned from.
@@ -311,9 +313,7 @@ class GroupWipe {
       return keys::lists_deleted_edge(key) ? Size(0) : std::nullopt;
     };
     TRY(eraser_.erase({Cf::kXGroup, all_, choose, true}));
-    for (const uint16_t index : {keys::kDetachedSessionIndex, keys::kUniqueEntityIndex}) {
-      TRY(eraser_.erase({Cf::kXRange, keys::range_prefix(shard_, index)}));
-    }
+    TRY(eraser_.erase({Cf::kXRange, keys::range_prefix(shard_, keys::kUniqueEntityIndex)}));
     TRY(eraser_.erase({Cf::kPackIndex, fork_markers_}));
     TRY(eraser_.erase({Cf::kDDocid, keys::docid_forward_prefix(shard_), choose_deleted(), true}));
     TRY(eraser_.erase({Cf::kVVec, all_, choose_deleted(), true}));

@@ -204,6 +204,7 @@ inline Key unique_entity_prefix(uint32_t shard, std::string_view group_id) {
 }
 
 // Lists a session whose checkpoints are deleted: only they told to which group its turns belong.
+// The value is the whole name of that.
 inline Key detached_session_prefix(uint32_t shard, std::string_view group_id) {
   return Key::of(shard, kDetachedSessionIndex, static_cast<uint32_t>(group_id.size()),
                  KeyText(group_id));

@@ -35,7 +35,7 @@ Result<> forget_replies(ApplyContext& ctx, std::string_view batch_kind, const Uu
 // they are deleted and the turns stay, a later wipe of the group still finds the turns by this row.
 Result<> detach_session(ApplyContext& ctx, std::string_view group_id, const Uuid16& session) {
   return ctx.txn.put(ctx.store[Cf::kXRange],
-                     keys::detached_session_key(ctx.shard, group_id, session), {});
+                     keys::detached_session_key(ctx.shard, group_id, session), group_id);
 }
 
 // A deleted element keeps its docid, and an edge its history; a wiped one does not.

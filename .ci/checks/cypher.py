@@ -145,3 +145,5 @@ def a_search_by_words_finds_the_best_of_all_shards():
         sizes = search + "RETURN size(node.content) AS size"
         expect(answer(node, sizes), "size\n5\n9\n13\n17")
         expect(answer(node, sizes + " ORDER BY size DESC LIMIT 2"), "size\n17\n13")
+        # Each shard counts four.
+        assert "cannot be merged" in answer(node, search + "RETURN count(node)")

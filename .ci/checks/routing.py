@@ -4,8 +4,8 @@ import uuid
 
 import grpc
 
-from harness import (Cluster, check, eventually, expect, group_on, leader_named_by, query_pb2,
-                     struct)
+from harness import (Cluster, Node, check, eventually, expect, group_on, leader_named_by,
+                     query_pb2, struct)
 
 
 def first_column(reply):
@@ -67,3 +67,32 @@ def three_nodes_answer_as_one():
         eventually(lambda: cypher(find, edge=ids[11], group_id=groups[1]) == [ids[11]])
         cypher("MATCH ()-[r:KNOWS {uuid: $edge}]->() DELETE r", edge=ids[11], group_id=groups[0])
         eventually(lambda: cypher(find, edge=ids[11], group_id=groups[1]) == [])
+
+
+@check
+def a_relationship_is_one_and_has_two_ends():
+    """Also if a script does not say whose it is, or both ends live on different shards."""
+    homes = [group_on(shard, 3) for shard in (1, 2, 3)]
+    with Node("--owner-shards", "3") as node:
+        def create(source, target, **params):
+            ids = {name: str(uuid.uuid4()) for name in ("ada", "knows", "bob")}
+            expect(asked_of(node, "CREATE (:Entity {uuid: $ada, group_id: $source, name: 'Ada'})"
+                                  "-[:KNOWS {uuid: $knows, group_id: $source, fact: 'a friend'}]->"
+                                  "(:Entity {uuid: $bob, group_id: $target, name: 'Bob'})",
+                            source=source, target=target, **ids, **params), [])
+            return ids
+
+        for home in homes:
+            ids = create(home, home)
+            expect(asked_of(node, "MATCH ({uuid: $ada})-[r]->(b) RETURN b.name", **ids), ["Bob"])
+            expect(asked_of(node, "MATCH ({uuid: $bob})<-[r]-(a) RETURN a.name", **ids), ["Ada"])
+            refusal = asked_of(node, "MATCH (b {uuid: $bob}) DELETE b", **ids)
+            expect(refusal.code(), grpc.StatusCode.FAILED_PRECONDITION)
+
+        ids = create(*homes[:2], group_id=homes[0])
+        asked_of(node, "CREATE (:Entity {uuid: $bob, group_id: $group_id, name: 'Bob'})",
+                 group_id=homes[1], **ids)
+        find = "MATCH (a)-[r {uuid: $knows}]->(b) RETURN "
+        # The copy comes to the other shard in a moment.
+        eventually(lambda: asked_of(node, find + "r.fact", group_id=homes[1], **ids) == ["a friend"])
+        expect(asked_of(node, find + "a.name + b.name", **ids), ["AdaBob"])

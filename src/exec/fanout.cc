@@ -130,22 +130,21 @@ Result<AggregateFunction> merging_function(const ast::Expr& column) {
   const auto* call = ast::as<ast::FnCall>(column);
   const auto function = call ? aggregate_function(call->name) : std::nullopt;
   if (!function) return fail(not_mergeable("an aggregate nested inside a larger expression"));
-  if (call->distinct && function != AggregateFunction::kAvg) {
-    return fail(not_mergeable(
-        fmt::format("DISTINCT {}() (a value on two shards would be double-counted)", call->name)));
-  }
   switch (*function) {
     case AggregateFunction::kCount:
-      return AggregateFunction::kSum;
     case AggregateFunction::kSum:
     case AggregateFunction::kMin:
     case AggregateFunction::kMax:
     case AggregateFunction::kCollect:
-      return *function;
-    case AggregateFunction::kAvg:
       break;
+    case AggregateFunction::kAvg:
+      return fail(not_mergeable("avg() (a mean of per-shard means is not the global mean)"));
   }
-  return fail(not_mergeable("avg() (a mean of per-shard means is not the global mean)"));
+  if (call->distinct) {
+    return fail(not_mergeable(
+        fmt::format("DISTINCT {}() (a value on two shards would be double-counted)", call->name)));
+  }
+  return function == AggregateFunction::kCount ? AggregateFunction::kSum : *function;
 }
 
 Result<std::vector<Row>> merge_groups(const plan::Aggregate& aggregate, std::vector<Row> rows,

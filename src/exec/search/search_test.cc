@@ -310,8 +310,9 @@ TEST_F(SearchTest, WhatSurroundsAResultLacksTheNodesThatNoSearchFinds) {
               pb::Effect::put_edge(fact(23, 2, 3, "ripe"))});
   const auto around = [&](pb::SearchRequest asked) {
     asked.recipe->context_depth = 2;
+    const SearchOutcome outcome = search(asked);
     std::vector<uint64_t> neighbors;
-    for (const pb::ContextNeighbor& neighbor : search(asked).results.at(0).context) {
+    for (const pb::ContextNeighbor& neighbor : outcome.results.at(0).context) {
       neighbors.push_back(numbers({{.uuid = neighbor.uuid}})[0]);
     }
     return neighbors;

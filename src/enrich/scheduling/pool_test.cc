@@ -78,8 +78,10 @@ TEST_F(PoolTest, TakesAllDocumentsForOneGroup) {
   stages->on_run = [](auto&) -> Result<> { return fail(stage_failed("not now")); };
   EnrichmentPool pool = make_pool({.max_lanes = 1, .batch_size = 1});
   EXPECT_EQ(must(pool.poll_once()), 0u);
-  EXPECT_THAT(asked_groups(kContextRetrieved),
-              testing::MatchesRegex("a did:[a-z:]+[0-9] a (did:[a-z:]+[0-9] )+"));
+  const std::string groups = asked_groups(kContextRetrieved);
+  std::string in_turn;
+  for (const std::string_view group : split_words(groups)) in_turn += group == "a" ? "a" : "d";
+  EXPECT_EQ(in_turn, "adaddd") << groups;
 }
 
 TEST(PoolQueue, TellsWhatTurnsWaitFor) {

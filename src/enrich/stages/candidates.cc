@@ -338,35 +338,34 @@ Result<RelatedFacts> Candidates::related_facts(
     double apart;
     float distance;
     pb::EdgeRecord known;
+    std::optional<int64_t> ended_us;
   };
-  RelatedFacts related;
   std::vector<Ranked> ranked;
   for (auto& [uuid, one] : near) {
     const Kind kind = is_fact(one.known) ? kind_of(*one.known) : kUnrelated;
     if (kind == kUnrelated) continue;
-    const bool was_never = one.until_us && one.until_us <= one.since_us;
-    if ((one.apart == 0 && one.until_us) || was_never) {
-      pb::EdgeRecord& ended = related.ended.emplace_back(*one.known);
-      ended.t_valid_us = one.since_us;
-      ended.t_invalid_us = one.until_us;
-    }
     const std::vector<float> other = TRY(fact_vector(uuid));
     const float similarity =
         other.empty() ? 1 : index::cosine_similarity(vector, other).value_or(0);
+    const bool was_never = one.until_us && one.until_us <= one.since_us;
+    const std::optional<int64_t> held_until_us = one.apart == 0 ? one.until_us : std::nullopt;
     if (kind > kOfRelation && one.apart != 0) one.apart = one.apart > 0 ? 1 : -1;
-    ranked.push_back({kind, one.apart, -similarity, *std::move(one.known)});
+    ranked.push_back({kind, one.apart, -similarity, *std::move(one.known),
+                      was_never ? graph::kForever : held_until_us});
   }
   std::ranges::stable_sort(ranked, {}, [](const Ranked& one) {
     return std::tuple(one.kind, std::abs(one.apart), one.distance);
   });
   // Each kind has places of its own: the people of a town must not crowd out what one of them did.
   // So has what has no vector yet, as other turns are just saying it, and what begins later.
+  RelatedFacts related;
   size_t counts[2][2][4] = {};
-  for (auto& [kind, apart, distance, known] : ranked) {
+  for (auto& [kind, apart, distance, known, ended_us] : ranked) {
     const bool is_close = kind <= kOfRelation;
     const size_t most = is_close ? kMostOfOneKind : count;
     if (++counts[apart > 0][distance <= -1][kind] <= most) {
       related.close += is_close;
+      if (ended_us) related.ended.push_back({known, *ended_us});
       related.nearest.push_back(std::move(known));
     } else if (is_close && apart == 0) {
       related.others.push_back(std::move(known));

@@ -10,6 +10,7 @@
 #include <span>
 #include <string>
 #include <string_view>
+#include <utility>
 #include <vector>
 
 #include "base/function_ref.h"
@@ -62,8 +63,8 @@ struct RelatedFacts {
   std::vector<pb::EdgeRecord> nearest;  // as many as one question can hold
   size_t close = 0;                     // the first of them: of the same two or the same relation
   std::vector<pb::EdgeRecord> others;   // that hold, about the same as the first of them
-  // Of all, those that held at the time but do not any more, with the bounds that they had then.
-  std::vector<pb::EdgeRecord> ended;
+  // Of the nearest those that held at the time but have ended, and when, or that never held.
+  std::vector<std::pair<pb::EdgeRecord, int64_t>> ended;
 };
 
 // Reads records as they were when this was made. One thread uses it.

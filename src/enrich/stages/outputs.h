@@ -1,5 +1,5 @@
 // What each stage hands on to the next in the episode's checkpoint, as JSON. The debug log shows
-// it, for which some fields are there. Those that only `run` and `effects` share, such as vectors,
+// it, for which some fields are there. Those that only `run` and `write` share, such as vectors,
 // are gone before it is stored.
 
 #pragma once
@@ -233,6 +233,20 @@ struct Judgement {
   }
 };
 
+// A fact that another one has ended, or shown to be untrue.
+struct Ending {
+  Uuid16 fact;
+  Uuid16 by;
+  bool is_untrue = false;
+  int64_t end_us = 0;
+
+  static constexpr std::string_view kName = "Ending";
+  static constexpr auto fields() {
+    return std::tuple(field("fact", &Ending::fact), field("by", &Ending::by),
+                      field("is_untrue", &Ending::is_untrue), field("end_us", &Ending::end_us));
+  }
+};
+
 // A new fact that says the same as a known one.
 struct SameFact {
   Uuid16 fact;
@@ -260,7 +274,9 @@ struct InvalidatedBlob {
   std::vector<Judgement> invalidations;
   std::vector<Judgement> consequences;  // what cannot go on without a fact that is over
   std::vector<Conflict> conflicts;
-  std::vector<Uuid16> candidates_seen;  // ascending
+  std::vector<Uuid16> candidates_seen;    // ascending
+  std::vector<Ending> endings;            // of which it was asked what ends with them
+  std::vector<Uuid16> consequences_seen;  // all facts of these questions, ascending
   std::vector<ResolvedEntity> resolved_entities;
   StageProvenance invalidator;
 
@@ -273,6 +289,8 @@ struct InvalidatedBlob {
                       field("consequences", &InvalidatedBlob::consequences),
                       field("conflicts", &InvalidatedBlob::conflicts),
                       field("candidates_seen", &InvalidatedBlob::candidates_seen),
+                      field("endings", &InvalidatedBlob::endings),
+                      field("consequences_seen", &InvalidatedBlob::consequences_seen),
                       field("resolved_entities", &InvalidatedBlob::resolved_entities),
                       field("invalidator", &InvalidatedBlob::invalidator));
   }

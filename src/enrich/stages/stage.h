@@ -63,9 +63,9 @@ Result<std::vector<Bytes>> review_sessions(const StageTools& tools, Episodes epi
 Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episode,
                                    const ResolutionPlan& plan);
 Result<bool> invalidation_candidates_stale(const StageTools& tools, const Episode& episode,
-                                           const InvalidatedBlob& plan);
+                                           InvalidatedBlob plan);
 
-// --- What `effects` does ---
+// --- What `write` does ---
 
 // "works at" and "worksAt" are both WORKS_AT.
 std::string relation_name(std::string_view text);

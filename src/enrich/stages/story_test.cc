@@ -241,7 +241,7 @@ TEST(Story, KeepsOneFactOfASentenceForEachTime) {
       {"a second time",
        {{"2021", acme("2019", "2020")}, {"2024", acme("2022", "2023")}},
        {"2019-06", "2022-06"},
-       {"2020-06", "2023-06"},
+       {"2021-06", "2024-06"},
        2},
       {"an earlier time, told late",
        {{"2021", acme({}, {})}, {"2024", acme("2015", "2016")}},
@@ -258,6 +258,9 @@ TEST(Story, KeepsOneFactOfASentenceForEachTime) {
        {"2023-04-30", "2023-05-06"}},
       {"one year", {{"2021", acme("2019", "2019")}}, {"2019", "2019-12"}, {"2018", "2020"}},
       {"part of a year", {{"2024", acme("2023-03", "2023")}}, {"2023-12"}, {"2023-02", "2024"}},
+      {"a summer", {{"2021-10", acme("2021-06", "2021-08")}}, {"2021-08-31"}, {"2021-09"}},
+      {"ten years", {{"2021", acme("1990", "1999")}}, {"1999-12"}, {"1989-12", "2000"}},
+      {"a month to a year", {{"2021", acme("2017-03", "2019")}}, {"2019-12"}, {"2017-02", "2020"}},
       {"years of which the last has begun",
        {{"2021-05", acme("2019", "2021")}},
        {"2021-12"},
@@ -357,6 +360,35 @@ TEST(Story, TellsTheSameInAnyOrderAndTwice) {
         {"2025", "to Rome", {{"Ida", "LIVES_IN", "Rome", "2010"}}}},
        {{"to Oslo", "over", "to Rome"}},
        {{"2012", {"to Rome"}}, {"2024", {"to Oslo"}}}},
+      {"what goes with a job, and a key for it",
+       {{"2021", "at Acme", {{"Ada", "WORKS_AT", "Acme"}}},
+        {"2022", "a car", {{"Acme", "GIVES", "car"}}},
+        {"2022-06", "a key", {{"Bob", "KEEPS_KEY_OF", "car"}}},
+        {"2023", "left", {{"Ada", "LEFT", "Acme", "now"}}}},
+       {{"left", "over", "at Acme"},
+        {"No longer true: Ada; WORKS_AT; Acme", "over", "; a "},
+        {"No longer true: Acme; GIVES; car", "over", "a key"}},
+       {{"2022-07", {"a car", "a key", "at Acme"}}, {"2025", {"left"}}}},
+      {"what comes after a job",
+       {{"2021", "at Acme", {{"Ada", "WORKS_AT", "Acme"}}},
+        {"2023", "left", {{"Ada", "LEFT", "Acme", "now"}}},
+        {"2024", "a pen", {{"Acme", "GIVES", "pen"}}}},
+       {{"left", "over", "at Acme"}, {"No longer true: Ada; WORKS_AT; Acme", "over", "; a "}},
+       {{"2022", {"a pen", "at Acme"}}, {"2025", {"a pen", "left"}}}},
+      {"what goes with a plan that is off",
+       {{"2025-01", "to Vienna", {{"Ida", "LIVES_IN", "Vienna", "2025-06"}}},
+        {"2025-02", "a flat", {{"Ida", "RENTS", "flat", "2025-06"}}},
+        {"2025-03", "called off", {{"Ida", "REJECTS", "Vienna"}}}},
+       {{"called off", "untrue", "to Vienna"},
+        {"No longer true: Ida; LIVES_IN; Vienna", "untrue", "a flat"}},
+       {{"2025-07", {"called off"}}}},
+      {"what goes with a plan that another takes the place of",
+       {{"2025-01", "to Vienna", {{"Ida", "LIVES_IN", "Vienna", "2025-06"}}},
+        {"2025-02", "a flat", {{"Ida", "RENTS", "flat", "2025-06"}}},
+        {"2025-03", "to Graz", {{"Ida", "LIVES_IN", "Graz", "2025-06"}}}},
+       {{"to Graz", "over", "to Vienna"},
+        {"No longer true: Ida; LIVES_IN; Vienna", "over", "a flat"}},
+       {{"2025-07", {"to Graz"}}}},
   };
   for (const Tale& tale : tales) {
     std::vector<size_t> order(tale.turns.size());
@@ -378,6 +410,66 @@ TEST(Story, TellsTheSameInAnyOrderAndTwice) {
         }
       }
     } while (std::ranges::next_permutation(order).found);
+  }
+}
+
+// As sessions of their own, of which none is judged before the last one has said its part.
+TEST(Story, EndsWhatGoesWithAJobThatIsLeftMeanwhile) {
+  const std::vector<Turn> story = {{"2021", "at Acme", {{"Ada", "WORKS_AT", "Acme"}}},
+                                   {"2022", "a car", {{"Acme", "GIVES", "car"}}},
+                                   {"2023", "left", {{"Ada", "LEFT", "Acme", "now"}}}};
+  std::vector<size_t> order{0, 1, 2};
+  do {
+    EnrichedShard shard;
+    shard.model().judge("left", "over", "at Acme");
+    shard.model().judge("No longer true: Ada; WORKS_AT; Acme", "over", "a car");
+    std::vector<Episode> turns;
+    for (const size_t i : order) {
+      const auto& [date, text, facts] = story[i];
+      shard.model().know(text, facts);
+      turns.push_back(shard.add(date, text, {.session_id = text}));
+    }
+    shard.advance(turns);
+    EXPECT_THAT(shard.facts(), ElementsAre("Ada LEFT Acme")) << testing::PrintToString(order);
+  } while (std::ranges::next_permutation(order).found);
+}
+
+TEST(Story, LetsTheLastWordCountInALongSession) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  shard.model().know("in Oslo", {{"Ida", "LIVES_IN", "Oslo"}});
+  shard.model().know("in Lima", {{"Ida", "LIVES_IN", "Lima"}});
+  for (int i = 0; i < 999; ++i) {
+    shard.add("2021", "hm", {.enrich_mode = pb::EnrichMode::kDisabled});
+  }
+  for (const std::string text : {"in Oslo", "in Lima", "in Oslo"}) {
+    shard.tell("2021", text);
+    EXPECT_THAT(shard.facts(),
+                ElementsAre(text == "in Oslo" ? "Ida LIVES_IN Oslo" : "Ida LIVES_IN Lima"));
+  }
+}
+
+TEST(Story, KeepsOneHomeAtATimeOfHundredsThatAreToldInAnyOrder) {
+  constexpr int kHomes = 300;
+  Random random(test_seed(1));
+  std::vector<int> years(kHomes);
+  std::iota(years.begin(), years.end(), 1500);
+  for (size_t i = years.size(); i > 1; --i) std::swap(years[i - 1], years[random.below(i)]);
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  for (int turn = 0; turn < 30; ++turn) {
+    std::vector<ScriptedFact> homes;
+    for (int i = turn * 10; i < (turn + 1) * 10; ++i) {
+      homes.push_back(
+          {"Ida", "LIVES_IN", fmt::format("home {}", years[i]), std::to_string(years[i])});
+    }
+    const std::string text = fmt::format("Part {}.", turn);
+    shard.model().know(text, std::move(homes));
+    shard.tell("2021", text);
+  }
+  for (int year = 1500; year < 1500 + kHomes; ++year) {
+    ASSERT_THAT(shard.facts_as_of(fmt::format("{}-06", year)),
+                ElementsAre(fmt::format("Ida LIVES_IN home {}", year)));
   }
 }
 

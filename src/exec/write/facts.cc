@@ -61,6 +61,10 @@ bool has_faded(const pb::EdgeRecord& fact) {
          fact.attributes.contains(graph::kDegradationTier);
 }
 
+bool are_about_same(const pb::EdgeRecord& one, const pb::EdgeRecord& other) {
+  return std::minmax(one.src, one.dst) == std::minmax(other.src, other.dst);
+}
+
 }  // namespace
 
 std::string plain_sentence(std::string_view sentence) {
@@ -99,6 +103,33 @@ int64_t told_since_us(const pb::EdgeRecord& fact, const Uuid16& turn) {
 bool holds_at(const pb::EdgeRecord& fact, int64_t now_us) {
   return fact.t_invalid_us.value_or(kForever) > now_us &&
          (fact.t_expired_us.value_or(kForever) > now_us || has_faded(fact));
+}
+
+std::vector<Bond> bonds_of(const pb::EdgeRecord& fact) { return history_of(fact).bonds; }
+
+std::optional<int64_t> end_beside(const pb::EdgeRecord& fact, const pb::EdgeRecord& other,
+                                  bool is_untrue) {
+  const int64_t since_us = fact.t_valid_us.value_or(kEver);
+  const int64_t until_us = fact.t_invalid_us.value_or(kForever);
+  if (until_us <= since_us) return std::nullopt;
+  const auto counting = [](graph::History history, int64_t untrue_us) {
+    for (const Bond& bond : history.bonds) {
+      untrue_us = std::max(untrue_us, bond.untrue_us.value_or(kEver));
+    }
+    return tellings_that_count(std::move(history.tellings), untrue_us);
+  };
+  const std::vector<Telling> others = counting(history_of(other), kEver);
+  if (others.empty()) return std::nullopt;
+  const graph::Rival rival{.tellings = others, .is_about_same = are_about_same(fact, other)};
+  const std::vector<Period> periods =
+      is_untrue ? periods_of(counting(history_of(fact), others.back().said_us), {})
+                : periods_of(counting(history_of(fact), kEver), {&rival, 1});
+  if (periods.empty()) return since_us;
+  for (const Period& period : periods) {
+    const int64_t end_us = period.t_invalid_us.value_or(kForever);
+    if (since_us < end_us && end_us < until_us) return end_us;
+  }
+  return std::nullopt;
 }
 
 bool Facts::Fact::is_told_by(ByteView turn) const {
@@ -186,9 +217,8 @@ Result<std::vector<Period>> Facts::periods(const Uuid16& uuid) {
     const auto over_us = fact.bonds[other_uuid].over_until_us;
     const auto until_us = std::max(over_us, other->bonds[uuid].over_until_us);
     if (!until_us) continue;
-    const bool is_about_same =
-        std::minmax(fact.last.src, fact.last.dst) == std::minmax(other->last.src, other->last.dst);
-    rivals.push_back({counting_of(*other), *until_us, !over_us, is_about_same});
+    rivals.push_back(
+        {counting_of(*other), *until_us, !over_us, are_about_same(fact.last, other->last)});
   }
   return periods_of(counting_of(fact), rivals);
 }
@@ -305,9 +335,12 @@ Result<> Facts::judge_anew(const Uuid16& uuid, const Uuid16& turn, std::span<con
   const auto last = std::ranges::max_element(fact->tellings, {}, &Telling::said_us);
   if (last->turn != turn.view() || fact->tellings.size() == 1) return {};
   for (const auto& [other_uuid, other] : TRY(beside(uuid))) {
-    if (!std::ranges::binary_search(others, other_uuid)) continue;
+    // What only gives way, as it goes with something else, is not judged by comparing the two.
+    const bool are_rivals =
+        fact->bonds[other_uuid].over_until_us && other->bonds[uuid].over_until_us;
+    if (!are_rivals || !std::ranges::binary_search(others, other_uuid)) continue;
     for (Bond* bond : {&judged(uuid, other_uuid), &judged(other_uuid, uuid)}) {
-      bond->over_until_us = std::min(bond->over_until_us, std::optional(last->said_us));
+      bond->over_until_us = std::min(*bond->over_until_us, last->said_us);
     }
   }
   return {};

@@ -48,6 +48,14 @@ int64_t told_since_us(const pb::EdgeRecord& fact, const Uuid16& turn);
 // Also true of a fact that has faded from searches.
 bool holds_at(const pb::EdgeRecord& fact, int64_t now_us);
 
+// What was judged of the fact beside others.
+std::vector<graph::Bond> bonds_of(const pb::EdgeRecord& fact);
+
+// When the fact ends, as it is stored, if it turns out that it cannot go on beside the other one,
+// or is untrue if that is true. Nothing if that ends it no earlier than it does already.
+std::optional<int64_t> end_beside(const pb::EdgeRecord& fact, const pb::EdgeRecord& other,
+                                  bool is_untrue);
+
 // Takes in what is said and judged, and in the end stores what follows from it.
 class Facts {
  public:

@@ -1166,3 +1166,21 @@ def a_search_by_words_has_a_most_of_terms():
             query="CALL db.index.fulltext.queryNodes('episode_content', $text, {limit: 3})",
             params=struct(text=quoted))
         assert work_after(node) < 1
+
+
+def written_by(node):
+    return int(re.search(rb"^wchar: (\d+)", read(f"/proc/{node.process.pid}/io"), re.MULTILINE)[1])
+
+
+@check
+def texts_without_blanks():
+    """Each is one word, and would be a key, of which the files of the index keep many twice."""
+    with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(256 * MIB)) as node:
+        words = ["0" * 1000 + random.randbytes(150_000).hex() for _ in range(100)]
+        for number, word in enumerate(words, 1):
+            node.call("ExecuteCypher", query="CREATE (:Entity {uuid: $id, group_id: 'g', summary: $text})",
+                      params=struct(id=id_of(number), text=word))
+        eventually(lambda: is_at_rest(node))
+        assert written_by(node) < 12 * sum(map(len, words)), f"{written_by(node)} bytes written"
+        found = node.client.Search(group_ids=["g"], query=words[6], recipe=WORDS, limit=10).results
+        expect([result.uuid for result in found], [id_of(7)])

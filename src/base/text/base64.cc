@@ -40,16 +40,22 @@ std::string to_base64(ByteView bytes) {
 std::optional<Bytes> from_base64(std::string_view text) {
   if (text.size() % 4 == 0 && text.ends_with('=')) text.remove_suffix(text.ends_with("==") ? 2 : 1);
   if (text.size() % 4 == 1) return std::nullopt;
-  Bytes bytes;
-  bytes.reserve(text.size() * 3 / 4);
-  uint32_t bits = 0;
-  int count = 0;
-  for (const uint8_t digit : text) {
-    if (kDigitValues[digit] < 0) return std::nullopt;
-    bits = bits << 6 | kDigitValues[digit];
-    count += 6;
-    if (count >= 8) bytes += static_cast<char>(bits >> (count -= 8));
+  // Four digits at a time are three bytes. What is missing of the last four counts as zeros.
+  Bytes digits(text);
+  digits.append(-text.size() % 4, kAlphabet[0]);
+  Bytes bytes(digits.size() / 4 * 3, '\0');
+  char* byte = bytes.data();
+  for (auto digit = digits.begin(); digit != digits.end(); digit += 4, byte += 3) {
+    const auto value = [&](int place) -> int32_t {
+      return kDigitValues[static_cast<uint8_t>(digit[place])];
+    };
+    const int32_t bits = value(0) << 18 | value(1) << 12 | value(2) << 6 | value(3);
+    if (bits < 0) return std::nullopt;
+    byte[0] = static_cast<char>(bits >> 16);
+    byte[1] = static_cast<char>(bits >> 8);
+    byte[2] = static_cast<char>(bits);
   }
+  bytes.resize(text.size() * 3 / 4);
   return bytes;
 }
 

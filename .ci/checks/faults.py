@@ -518,15 +518,39 @@ FAILING_SYNCS = """
     int fsync(int file) { return do_sync(SYS_fsync, file); }
     int fdatasync(int file) { return do_sync(SYS_fdatasync, file); }
     """
+# Whoever waits until a time of day does so for as long as on a machine whose clock is set.
 CLOCK_THAT_IS_SET = """
     #define _GNU_SOURCE
+    #include <dlfcn.h>
+    #include <errno.h>
+    #include <linux/futex.h>
     #include <sys/syscall.h>
     #include <time.h>
-    #include <unistd.h>
+    int access(const char*, int);
+    static long (*call)(long, ...);
     int clock_gettime(clockid_t clock, struct timespec* time) {
-      const int outcome = syscall(SYS_clock_gettime, clock, time);
-      if (clock == CLOCK_REALTIME && access("set-back", F_OK) == 0) time->tv_sec -= 3600;
+      if (!call) call = dlsym(RTLD_NEXT, "syscall");
+      const int outcome = call(SYS_clock_gettime, clock, time);
+      if (clock == CLOCK_REALTIME && access("set-back", 0) == 0) time->tv_sec -= 3600;
       return outcome;
+    }
+    static int has_come(const struct timespec* until) {
+      struct timespec now;
+      clock_gettime(CLOCK_REALTIME, &now);
+      return now.tv_sec > until->tv_sec ||
+             (now.tv_sec == until->tv_sec && now.tv_nsec >= until->tv_nsec);
+    }
+    long syscall(long number, long a, long b, long c, struct timespec* until, long e, long f) {
+      if (!call) call = dlsym(RTLD_NEXT, "syscall");
+      if (number != SYS_futex || !(b & FUTEX_CLOCK_REALTIME) || !until) {
+        return call(number, a, b, c, until, e, f);
+      }
+      const struct timespec nap = {0, 10000000};
+      while (!has_come(until)) {
+        if (!call(SYS_futex, a, FUTEX_WAIT_PRIVATE, c, &nap) || errno != ETIMEDOUT) return -1;
+      }
+      errno = ETIMEDOUT;
+      return -1;
     }
     """
 
@@ -945,13 +969,14 @@ def a_node_without_its_directory_ends():
 
 
 @check
-def nodes_whose_clock_is_set_back_begin_anew():
+def nodes_whose_clock_is_set_back_call_others_again():
     with Cluster(3, **preload(CLOCK_THAT_IS_SET)) as cluster:
         turns = Turns(cluster.call)
         turns.add()
         open("set-back", "w").close()
-        for node in cluster.nodes:
-            eventually(lambda: "this process begins anew" in node.output())
+        for node in cluster.nodes[:2]:
+            node.kill()
+            node.start()
+        cluster.nodes[0].kill()
         turns.add()
         turns.expect_all()
-        assert all(node.is_running() for node in cluster.nodes)

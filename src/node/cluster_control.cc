@@ -2,7 +2,6 @@
 #include <chrono>
 #include <cstdint>
 #include <cstdlib>
-#include <cstring>
 #include <filesystem>
 #include <map>
 #include <string>
@@ -12,9 +11,7 @@
 #include <vector>
 
 #include <fmt/core.h>
-#include <unistd.h>
 
-#include "base/clock.h"
 #include "base/files/disk_health.h"
 #include "base/files/file.h"
 #include "base/log.h"
@@ -67,45 +64,6 @@ bool has_settled(const raft::ShardHost& host, const storage::Store& meta) {
   const auto routing = meta::build_routing_table(txn, meta);
   const auto keyring = meta::read_keyring(txn, meta);
   return routing && *routing && keyring && *keyring;
-}
-
-// The strings in there, which end with a zero byte each, and a null behind the last.
-std::vector<char*> pointers_to_strings(Bytes& content) {
-  std::vector<char*> strings;
-  for (size_t start = 0; start < content.size(); start += std::strlen(strings.back()) + 1) {
-    strings.push_back(content.data() + start);
-  }
-  strings.push_back(nullptr);
-  return strings;
-}
-
-// Replaces the process by one that is started as this one was. What is stored survives that as it
-// does a kill.
-[[noreturn]] void begin_anew() {
-  constexpr uint64_t kMostBytes = 16 << 20;
-  FileSystem& files = FileSystem::real();
-  // Not `environ`: what a configuration file has set there would hold against a newer file.
-  auto environment = files.read_file("/proc/self/environ", kMostBytes);
-  auto words = files.read_file("/proc/self/cmdline", kMostBytes);
-  std::error_code failure;
-  const std::string program = std::filesystem::read_symlink("/proc/self/exe", failure);
-  if (environment && words) {
-    // With the descriptors, the stores' locks and the port are given up.
-    ::close_range(STDERR_FILENO + 1, ~0U, CLOSE_RANGE_CLOEXEC);
-    const auto arguments = pointers_to_strings(*words);
-    const auto variables = pointers_to_strings(*environment);
-    ::execve(program.c_str(), arguments.data(), variables.data());
-    // Another version may have taken its place on the disk.
-    ::execve("/proc/self/exe", arguments.data(), variables.data());
-  }
-  log_line("kelbrant: this process could not begin anew; start this node again");
-  std::_Exit(EXIT_FAILURE);
-}
-
-// How far the time of day is ahead of the steady clock.
-std::chrono::nanoseconds lead_of_wall_clock() {
-  return std::chrono::nanoseconds(Clock::system().now_ns()) -
-         std::chrono::steady_clock::now().time_since_epoch();
 }
 
 }  // namespace
@@ -192,29 +150,6 @@ void watch_disk(Node& node) {
     return kInterval;
   };
   node.keep<PeriodicThread>("kelbrant-disk", look);
-}
-
-// The threads of grpc++ wait for a time of day, and nothing in the process can wake them. If that
-// is set back by an hour, no lost connection to another node is made again for an hour, on new
-// channels neither.
-void watch_clock(Node& node) {
-  using std::chrono::steady_clock;
-  const auto look = [host = node.handles.host, lead = lead_of_wall_clock(),
-                     stuck_until = steady_clock::time_point()]() mutable {
-    const auto fall = lead - lead_of_wall_clock();
-    lead -= fall;
-    if (fall > 10s) stuck_until = std::max(stuck_until, steady_clock::now() + fall);
-    const auto rest = stuck_until - steady_clock::now();
-    if (rest > 0s && host->peers()->has_other_than(host->node_id())) {
-      log_line(
-          "kelbrant: the clock was set back, and connections to other nodes would wait for another "
-          "{} s; this process begins anew",
-          std::chrono::ceil<std::chrono::seconds>(rest).count());
-      begin_anew();
-    }
-    return 1s;
-  };
-  node.keep<PeriodicThread>("kelbrant-clock", look);
 }
 
 void start_load_balancing(Node& node) {

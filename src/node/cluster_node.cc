@@ -23,7 +23,6 @@
 #include "node/first_start.h"
 #include "node/group_store.h"
 #include "node/known_members.h"
-#include "node/parts.h"
 #include "raft/net/shard_host.h"
 #include "storage/format.h"
 
@@ -193,8 +192,6 @@ Outcome<> open(Node& node) {
                                               .tls = node.tls,
                                               .remember_members = remember,
                                               .gated_plaintext = cluster.has_gated_plaintext()})));
-  node.handles.host = host;
-  watch_clock(node);  // before the first connection to another node
 
   TRY(make_private_dir(dir, "meta"));
   const std::shared_ptr<storage::Store> meta =
@@ -223,6 +220,7 @@ Outcome<> open(Node& node) {
   if (const auto allowed = cluster.check_peers_allowed(); !allowed) {
     node.handles.why_alone = allowed.error().message();
   }
+  node.handles.host = host;
   node.handles.routing = routing;
   node.handles.meta =
       std::make_shared<meta::MetaGroup>(std::make_shared<meta::RaftMetaProposer>(*host), meta);

@@ -14,7 +14,6 @@ namespace kelbrant::node {
 void start_control_loops(Node& node);   // bring leaders and replicas to where they should be
 void seed_cluster(Node& node);          // writes the first state, once there is a leader
 void watch_disk(Node& node);            // ends the process when a start will heal its stores
-void watch_clock(Node& node);           // begins anew when others cannot be called any more
 void start_load_balancing(Node& node);  // reports loads; unless switched off, splits hot shards
 void settle(Node& node);                // waits until a cluster of one can serve
 

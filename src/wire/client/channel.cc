@@ -4,11 +4,16 @@
 #include <atomic>
 #include <limits>
 
+#include <absl/synchronization/internal/per_thread_sem.h>
+#include <absl/synchronization/internal/waiter.h>
 #include <grpc/support/log.h>
 #include <grpcpp/grpcpp.h>
 #include <grpcpp/impl/client_unary_call.h>
 #include <grpcpp/support/async_unary_call.h>
 #include <grpcpp/support/sync_stream.h>
+#include <linux/futex.h>
+#include <sys/syscall.h>
+#include <unistd.h>
 
 #include "base/log.h"
 #include "base/text/text.h"
@@ -62,6 +67,39 @@ class grpc::SerializationTraits<kelbrant::wire::Receiver> {
     return Status::OK;
   }
 };
+
+// How the threads of grpc++ sleep: until their semaphore is above 0, or until a time of day. The
+// library of its locks lets others define this function. Its own one has the kernel wake them at
+// that time. So if the clock was set back by an hour, timers went off an hour late, and no lost
+// connection was made again before. This one sleeps for as long as it was until then at first.
+extern "C" bool ABSL_INTERNAL_C_SYMBOL(AbslInternalPerThreadSemWait)(
+    absl::synchronization_internal::KernelTimeout timeout) {
+  using namespace std::chrono;
+  using absl::synchronization_internal::GetOrCreateCurrentThreadIdentity;
+  static_assert(ABSL_WAITER_MODE == ABSL_WAITER_MODE_FUTEX, "a semaphore is a futex");
+  auto& semaphore =
+      reinterpret_cast<std::atomic<int32_t>&>(GetOrCreateCurrentThreadIdentity()->waiter_state);
+  auto end = steady_clock::time_point::max();
+  if (timeout.has_timeout()) {
+    // The time comes from the system's clock or the library's own, which follows that only within
+    // seconds. By the wrong one it would be far off.
+    const absl::Time time = absl::TimeFromTimespec(timeout.MakeAbsTimespec());
+    const nanoseconds wait =
+        absl::ToChronoNanoseconds(time - absl::FromChrono(system_clock::now()));
+    const nanoseconds own_wait = absl::ToChronoNanoseconds(time - absl::Now());
+    end = steady_clock::now() + (abs(own_wait) < abs(wait) ? own_wait : wait);
+  }
+  while (true) {
+    int32_t count = semaphore.load(std::memory_order_relaxed);
+    while (count > 0) {
+      if (semaphore.compare_exchange_weak(count, count - 1, std::memory_order_acquire)) return true;
+    }
+    const nanoseconds rest = end - steady_clock::now();
+    if (rest <= 0ns) return false;
+    const timespec time{.tv_sec = rest / 1s, .tv_nsec = rest % 1s / 1ns};
+    ::syscall(SYS_futex, &semaphore, FUTEX_WAIT_PRIVATE, 0, &time);
+  }
+}
 
 namespace kelbrant::wire {
 namespace {

@@ -8,7 +8,7 @@ from uuid import UUID, uuid4
 
 import grpc
 
-from harness import Cluster, FreePort, Node, check, eventually, expect, struct
+from harness import Cluster, FreePort, Node, accepts, check, eventually, expect, struct
 
 GROUPS = [f"g{number}" for number in range(8)]  # on all shards
 

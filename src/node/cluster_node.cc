@@ -179,7 +179,7 @@ Outcome<> open(Node& node) {
   const auto remember = [=, id = *cluster.node_id](raft::GroupId group, const raft::ConfState& conf,
                                                    const raft::PeerDirectory& known) -> Outcome<> {
     TRY(members->remember(group, conf, known));
-    // Until some group has elected a leader, its members are only those of the flags.
+    // Until a group has its first entry, its members are only those of the flags.
     if (has_peers && !has_begun && conf.index > 0) return end_first_start(dir, id);
     return {};
   };

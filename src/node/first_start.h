@@ -36,8 +36,8 @@ enum class Past { kNone, kLost, kKnown };
 // would not know the votes in there for its own, and could vote twice.
 raft::Outcome<Past> begin_start(const std::string& dir, uint64_t id, bool has_peers);
 
-// To be called before anything is applied that clients or other nodes can count on. More than one
-// group may do so.
+// To be called before clients or other nodes can count on anything here: before the first entry of
+// any group is acknowledged. More than one group may do so at a time.
 raft::Outcome<> end_first_start(const std::string& dir, uint64_t id);
 
 // For a new node without peers, whose port is open to other nodes and not yet to clients. Fails if

@@ -45,8 +45,9 @@ struct GroupParts {
   std::unique_ptr<RaftApplier> applier;
 
   Mailbox mailbox = {};
-  // Called with the configuration at the start and after each change, before anything is applied
-  // that lies behind it. If it fails, the member stops.
+  // Called with the configuration at the start, with that of a new group before its first entry is
+  // acknowledged, and after each change before anything is applied that lies behind it. If it
+  // fails, the member stops.
   std::function<Outcome<>(const ConfState&)> remember_members = nullptr;
   std::shared_ptr<MessageSink> sink = std::make_shared<NullSink>();
   std::shared_ptr<SnapshotFetcher> fetcher = std::make_shared<NoSnapshotFetcher>();

@@ -127,6 +127,7 @@ class RaftNodeTest : public testing::Test {
                      .store = store_,
                      .snapshots = snapshots_,
                      .applier = std::make_unique<NotebookApplier>(notes_, disk_),
+                     .remember_members = remember_members_,
                      .config = {.election_min_ticks = 100'000, .election_max_ticks = 100'001},
                      .max_message_bytes = 1000};
     parts.sink = std::make_shared<ReadsAtOne>(parts.mailbox.inbox());
@@ -205,6 +206,7 @@ class RaftNodeTest : public testing::Test {
       must(RaftStore::open("/raft", disk_, rivize::SyncMode::kFull));
   std::shared_ptr<SnapshotStore> snapshots_ = must(SnapshotStore::open("/raft/snapshots", disk_));
   Notebook notes_;
+  std::function<Outcome<>(const ConfState&)> remember_members_;
   std::shared_ptr<RaftNode> node_;
 };
 
@@ -582,6 +584,18 @@ TEST_F(RaftNodeTest, AMemberThatHasLostAllFoundsNoNewGroup) {
   store_ = must(RaftStore::open("/raft", disk_, rivize::SyncMode::kFull, /*has_promised=*/true));
   EXPECT_THAT(error_text(start()), HasSubstr("the log and the state of group 3 are lost"));
   ASSERT_OK(start({0, 1})) << "it may be new here, and the other one must agree";
+}
+
+TEST_F(RaftNodeTest, FoundsNoGroupThatItCouldForget) {
+  remember_members_ = [](const ConfState& conf) -> Outcome<> {
+    if (conf.index == 0) return {};
+    return fail(Failure{"the disk is full"});
+  };
+  ASSERT_OK(start());
+  (void)node_->campaign();
+  ASSERT_TRUE(eventually([&] { return node_->shared_status().has_stopped(); }));
+  stop();
+  EXPECT_EQ(must(must(DodStorage::open(store_, 3))->last_index()), 0);
 }
 
 // The power fails during the first write, of which the disk keeps the beginning.

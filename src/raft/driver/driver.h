@@ -11,6 +11,7 @@
 #include <functional>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string>
 #include <vector>
 
@@ -72,6 +73,7 @@ class RaftDriver {
 
   // In ready_pass.cc. The image is that of a snapshot which the library has just been given.
   Result<> ready_pass(std::optional<Lease> image = std::nullopt);
+  Result<> remember_founders(std::span<const core::Entry> news);
   void send(std::vector<core::Message>& messages, PassTimes& times);
 
   void dispatch(std::vector<Entry> committed);

@@ -3,6 +3,7 @@
 
 #include <utility>
 
+#include "raft/core/membership.h"
 #include "raft/driver/driver.h"
 
 namespace kelbrant::raft {
@@ -31,6 +32,13 @@ struct RaftDriver::PassTimes {
   steady_clock::duration hardstate{};
 };
 
+// Others count on this member as soon as it acknowledges the first entry.
+Result<> RaftDriver::remember_founders(std::span<const core::Entry> news) {
+  if (!remember_members_ || news.empty() || news[0].index > 1 || !news[0].is_change()) return {};
+  TRY(remember_members_(core::next_conf(storage_->conf_state(), &news[0])));
+  return {};
+}
+
 Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   const Instant start = steady_clock::now();
   const auto lease_start = LeaseClock::now();
@@ -56,6 +64,7 @@ Result<> RaftDriver::ready_pass(std::optional<Lease> image) {
   send(ready.early_messages, times);
   if (ready.must_sync) {
     Stopwatch stopwatch(ready.entries.empty() ? times.hardstate : times.append);
+    TRY(remember_founders(ready.entries));
     TRY(storage_->append_and_hardstate(ready.entries, *ready.hard_state));
   }
   if (node_.role() == core::Role::kLeader && !ready.entries.empty()) {

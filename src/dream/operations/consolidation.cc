@@ -32,7 +32,7 @@ constexpr size_t kMaxCalls = 2 * kMinEpisodes;
 
 struct PreferenceVerdict {
   std::string statement;
-  std::vector<uint64_t> episode_indices;
+  std::vector<int64_t> episode_indices;
 
   static constexpr std::string_view kName = "PreferenceVerdict";
   static constexpr std::string_view kDescription =
@@ -47,10 +47,10 @@ struct PreferenceVerdict {
 };
 
 struct RelationVerdict {
-  uint64_t src_index = 0;
-  uint64_t dst_index = 0;
+  int64_t src_index = 0;
+  int64_t dst_index = 0;
   std::string fact;
-  std::vector<uint64_t> episode_indices;
+  std::vector<int64_t> episode_indices;
 
   static constexpr std::string_view kName = "RelationVerdict";
   static constexpr std::string_view kDescription =
@@ -202,11 +202,17 @@ struct Changes {
   bool is_answered = false;  // for some of them at least
 };
 
-// The numbers that the model gave, as the episodes they stand for. It may have made some up.
-std::set<std::string> supporting(const Episodes& episodes, const std::vector<uint64_t>& indices) {
+// That of a number that the model gave. Null if it has made it up.
+const Episode* find(const Episodes& episodes, int64_t index) {
+  return static_cast<uint64_t>(index) < episodes.size() ? &episodes[index] : nullptr;
+}
+
+std::set<std::string> supporting(const Episodes& episodes, const std::vector<int64_t>& indices) {
   std::set<std::string> uuids;
-  for (const uint64_t index : indices) {
-    if (index < episodes.size()) uuids.insert(storage::uuid_text(episodes[index].uuid));
+  for (const int64_t index : indices) {
+    if (const Episode* const episode = find(episodes, index)) {
+      uuids.insert(storage::uuid_text(episode->uuid));
+    }
   }
   return uuids;
 }
@@ -216,13 +222,12 @@ void add_changes(const Episodes& episodes, ConsolidationVerdict verdict, Changes
     changes.preferences.push_back(
         {std::move(preference.statement), supporting(episodes, preference.episode_indices)});
   }
-  const size_t count = episodes.size();
   for (RelationVerdict& relation : verdict.relations) {
-    if (relation.src_index >= count || relation.dst_index >= count) continue;
-    const Episode& source = episodes[relation.src_index];
-    const Episode& target = episodes[relation.dst_index];
-    changes.relations.push_back({std::move(relation.fact), source.uuid, target.uuid,
-                                 std::max(source.said_us, target.said_us),
+    const Episode* const source = find(episodes, relation.src_index);
+    const Episode* const target = find(episodes, relation.dst_index);
+    if (!source || !target) continue;
+    changes.relations.push_back({std::move(relation.fact), source->uuid, target->uuid,
+                                 std::max(source->said_us, target->said_us),
                                  supporting(episodes, relation.episode_indices)});
   }
   for (const Episode& episode : episodes) changes.episodes.push_back(episode.uuid);

@@ -7,7 +7,7 @@
 namespace kelbrant::inference::detail {
 
 Decoded AnswerPart<storage::Uuid16>::decode(const Json& value, storage::Uuid16& out,
-                                            const Place& place) {
+                                            const std::string& place) {
   const auto uuid =
       value.is_string() ? storage::parse_uuid(value.get_ref<const std::string&>()) : std::nullopt;
   if (!uuid) return expected(place, "a uuid");
@@ -21,7 +21,7 @@ Json AnswerPart<enrich::PackedVector>::encode(const enrich::PackedVector& vector
 }
 
 Decoded AnswerPart<enrich::PackedVector>::decode(const Json& value, enrich::PackedVector& out,
-                                                 const Place& place) {
+                                                 const std::string& place) {
   const auto bytes =
       value.is_string() ? from_base64(value.get_ref<const std::string&>()) : std::nullopt;
   if (!bytes || bytes->size() % sizeof(float) != 0) return expected(place, "floats in base64");

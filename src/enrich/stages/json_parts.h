@@ -2,6 +2,8 @@
 
 #pragma once
 
+#include <string>
+
 #include "inference/model/answer.h"
 #include "inference/model/backend.h"
 #include "storage/uuid.h"
@@ -20,14 +22,14 @@ namespace kelbrant::inference::detail {
 template <>
 struct AnswerPart<enrich::PackedVector> {
   static Json encode(const enrich::PackedVector& vector);
-  static Decoded decode(const Json& value, enrich::PackedVector& out, const Place& place);
+  static Decoded decode(const Json& value, enrich::PackedVector& out, const std::string& place);
 };
 
 // Written in the usual text form.
 template <>
 struct AnswerPart<storage::Uuid16> {
   static Json encode(const storage::Uuid16& uuid) { return storage::uuid_text(uuid); }
-  static Decoded decode(const Json& value, storage::Uuid16& out, const Place& place);
+  static Decoded decode(const Json& value, storage::Uuid16& out, const std::string& place);
 };
 
 }  // namespace kelbrant::inference::detail

@@ -1,7 +1,12 @@
 #include "inference/model/answer.h"
 
+#include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include <fmt/core.h>
+
+#include "base/log.h"
 #include "base/text/text.h"
 
 namespace kelbrant::inference {
@@ -30,9 +35,9 @@ size_t end_of_brackets(std::string_view text, size_t begin) {
   return std::string_view::npos;
 }
 
-}  // namespace
-
-Json detail::meant(const Json& value) {
+// What a text stands for that a model has written in place of a number or a truth value, and 3 for
+// 3.0. Anything else as it is.
+Json meant(const Json& value) {
   if (value.is_string()) {
     const auto written = parse_json(value.get_ref<const std::string&>());
     return written && !written->is_string() ? meant(*written) : value;
@@ -42,6 +47,75 @@ Json detail::meant(const Json& value) {
   const double number = value.get<double>();
   const bool is_whole = std::abs(number) <= kMostExact && std::trunc(number) == number;
   return is_whole ? Json(static_cast<int64_t>(number)) : value;
+}
+
+using Fitted = kelbrant::Result<Json, std::string>;
+
+Fitted fitted_list(const Json& answer, const OrderedJson& items, const std::string& place) {
+  Json list = Json::array();
+  std::string misfit;
+  for (size_t i = 0; i < answer.size(); ++i) {
+    auto item = fitted(answer[i], items, fmt::format("{}[{}]", place, i));
+    if (item) {
+      list.push_back(std::move(*item));
+    } else if (misfit.empty()) {
+      misfit = std::move(item).error();
+    }
+  }
+  // Otherwise nobody would learn why a model is never understood.
+  if (list.empty() && !misfit.empty()) {
+    log_line("llm: nothing in a list of {} fits: {}", answer.size(), misfit);
+  }
+  return list;
+}
+
+Fitted fitted_object(const Json& answer, const OrderedJson& properties, const std::string& place) {
+  static const Json kNull;
+  const auto is_there = [&](const auto& property) { return answer.contains(property.key()); };
+  const auto names = properties.items();
+  const bool is_such = std::any_of(names.begin(), names.end(), is_there);
+  Json object = Json::object();
+  for (const auto& [name, property] : names) {
+    const Json* const member = find_member(answer, name);
+    const bool is_none = !member || member->is_null();
+    if (is_none && property.value("type", "") == "array") {
+      // Models leave empty lists out. But what has no member at all that was asked for is none.
+      if (is_such) object[name] = Json::array();
+      continue;
+    }
+    object[name] = TRY(fitted(member ? *member : kNull, property,
+                              place.empty() ? name : fmt::format("{}.{}", place, name)));
+  }
+  return object;
+}
+
+}  // namespace
+
+Fitted fitted(const Json& answer, const OrderedJson& schema, const std::string& place) {
+  if (const auto options = schema.find("anyOf"); options != schema.end()) {  // the other is null
+    if (answer.is_null() || answer == "null") return Json();
+    return fitted(answer, options->front(), place);
+  }
+  const auto& type = schema.at("type").get_ref<const std::string&>();
+  if (type == "array" && answer.is_array()) return fitted_list(answer, schema.at("items"), place);
+  if (type == "object") {
+    const OrderedJson& properties = schema.at("properties");
+    if (answer.is_object()) return fitted_object(answer, properties, place);
+    if (answer.is_array() && properties.size() == 1) {
+      return fitted_object(Json::object({{properties.begin().key(), answer}}), properties, place);
+    }
+  }
+  if (type == "string") {
+    if (answer.is_string()) return answer;
+    if (answer.is_number()) return to_text(answer);
+  }
+  const Json value = meant(answer);
+  int64_t integer = 0;
+  const bool fits = (type == "integer" && detail::decode(value, integer, place)) ||
+                    (type == "number" && value.is_number()) ||
+                    (type == "boolean" && value.is_boolean());
+  if (fits) return value;
+  return fail(fmt::format("{}: expected the type {}", place.empty() ? "the answer" : place, type));
 }
 
 std::string_view without_reasoning(std::string_view text) {

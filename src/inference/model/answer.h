@@ -13,11 +13,12 @@
 //   Result<Person> person = structured<Person>(backend, request, options);
 //
 // Fields are texts, numbers, booleans, such types, and vectors or optionals of them. A type with a
-// `kDescription`, and a field with a third argument, tell the model what they are for.
+// `kDescription`, and a field with a third argument, tell the model what they are for. Integers are
+// signed, as models may answer any.
 //
-// Models that no server holds to a schema keep to it only roughly, and so does what reads them: of
-// what surrounds the JSON nothing counts, "3" is 3, a list needs no object around it, and what fits
-// into no list is left out of it. The same types describe what is stored, which has to fit exactly.
+// Where no server holds a model to the schema, it keeps to it only roughly. So its answer is made
+// to fit first (`fitted`), and then read as strictly as what this system has stored in the same
+// types.
 
 #pragma once
 
@@ -27,13 +28,11 @@
 #include <string>
 #include <string_view>
 #include <tuple>
-#include <type_traits>
 #include <utility>
 #include <vector>
 
 #include <fmt/core.h>
 
-#include "base/log.h"
 #include "inference/model/backend.h"
 #include "inference/model/json.h"
 
@@ -79,26 +78,8 @@ OrderedJson schema_of() {
 // The error names the place: "people[1].age: expected an integer".
 using Decoded = kelbrant::Result<void, std::string>;
 
-struct Place {
-  std::string name;
-  bool is_of_model = false;  // and so read for what it means
-
-  Place item(size_t number) const { return {fmt::format("{}[{}]", name, number), is_of_model}; }
-  Place member(std::string_view its_name) const {
-    return {name.empty() ? std::string(its_name) : fmt::format("{}.{}", name, its_name),
-            is_of_model};
-  }
-};
-
-// Of a number or a truth value that a model has written as a text, and of 3.0 for 3, what it means.
-// Anything else as it is.
-Json meant(const Json& value);
-
 template <typename T>
-Decoded decode(const Json& value, T& out, const Place& place) {
-  if constexpr (std::is_arithmetic_v<T>) {
-    if (place.is_of_model) return AnswerPart<T>::decode(meant(value), out, place);
-  }
+Decoded decode(const Json& value, T& out, const std::string& place) {
   return AnswerPart<T>::decode(value, out, place);
 }
 
@@ -107,19 +88,15 @@ Json encode(const T& value) {
   return AnswerPart<T>::encode(value);
 }
 
-inline Decoded expected(const Place& place, std::string_view what) {
-  return fail(fmt::format("{}: expected {}", place.name.empty() ? "the answer" : place.name, what));
+inline Decoded expected(const std::string& place, std::string_view what) {
+  return fail(fmt::format("{}: expected {}", place.empty() ? "the answer" : place, what));
 }
 
 template <>
 struct AnswerPart<std::string> {
   static OrderedJson schema() { return {{"type", "string"}}; }
   static Json encode(const std::string& text) { return text; }
-  static Decoded decode(const Json& value, std::string& out, const Place& place) {
-    if (place.is_of_model && value.is_number()) {
-      out = to_text(value);
-      return {};
-    }
+  static Decoded decode(const Json& value, std::string& out, const std::string& place) {
     if (!value.is_string()) return expected(place, "a string");
     out = value.get<std::string>();
     return {};
@@ -130,7 +107,7 @@ template <>
 struct AnswerPart<bool> {
   static OrderedJson schema() { return {{"type", "boolean"}}; }
   static Json encode(bool value) { return value; }
-  static Decoded decode(const Json& value, bool& out, const Place& place) {
+  static Decoded decode(const Json& value, bool& out, const std::string& place) {
     if (!value.is_boolean()) return expected(place, "a boolean");
     out = value.get<bool>();
     return {};
@@ -141,7 +118,7 @@ template <std::integral T>
 struct AnswerPart<T> {
   static OrderedJson schema() { return {{"type", "integer"}}; }
   static Json encode(T value) { return value; }
-  static Decoded decode(const Json& value, T& out, const Place& place) {
+  static Decoded decode(const Json& value, T& out, const std::string& place) {
     const bool fits = value.is_number_unsigned()  ? std::in_range<T>(value.get<uint64_t>())
                       : value.is_number_integer() ? std::in_range<T>(value.get<int64_t>())
                                                   : false;
@@ -155,7 +132,7 @@ template <std::floating_point T>
 struct AnswerPart<T> {
   static OrderedJson schema() { return {{"type", "number"}}; }
   static Json encode(T value) { return value; }
-  static Decoded decode(const Json& value, T& out, const Place& place) {
+  static Decoded decode(const Json& value, T& out, const std::string& place) {
     if (!value.is_number()) return expected(place, "a number");
     out = value.get<T>();
     return {};
@@ -170,17 +147,11 @@ struct AnswerPart<std::optional<T>> {
   static Json encode(const std::optional<T>& value) {
     return value ? detail::encode(*value) : Json();
   }
-  static Decoded decode(const Json& value, std::optional<T>& out, const Place& place) {
+  static Decoded decode(const Json& value, std::optional<T>& out, const std::string& place) {
     out.reset();
-    const bool is_none = value.is_null() || (place.is_of_model && value == "null");
-    return is_none ? Decoded() : detail::decode(value, out.emplace(), place);
+    return value.is_null() ? Decoded() : detail::decode(value, out.emplace(), place);
   }
 };
-
-template <typename T>
-constexpr bool kIsList = false;
-template <typename T>
-constexpr bool kIsList<std::vector<T>> = true;
 
 template <typename T>
 struct AnswerPart<std::vector<T>> {
@@ -190,25 +161,14 @@ struct AnswerPart<std::vector<T>> {
     for (const T& item : list) items.push_back(detail::encode(item));
     return items;
   }
-  static Decoded decode(const Json& value, std::vector<T>& out, const Place& place) {
+  static Decoded decode(const Json& value, std::vector<T>& out, const std::string& place) {
     if (!value.is_array()) return expected(place, "an array");
     out.clear();
     out.reserve(value.size());
-    std::string misfit;
-    for (size_t i = 0; i < value.size(); ++i) {
+    for (const Json& item : value) {
       T element{};
-      Decoded decoded = detail::decode(value[i], element, place.item(i));
-      if (decoded) {
-        out.push_back(std::move(element));
-      } else if (!place.is_of_model) {
-        return decoded;
-      } else if (misfit.empty()) {
-        misfit = std::move(decoded).error();
-      }
-    }
-    // Otherwise nobody would learn why a model is never understood.
-    if (out.empty() && !misfit.empty()) {
-      log_line("llm: nothing in a list of {} fits: {}", value.size(), misfit);
+      TRY(detail::decode(item, element, fmt::format("{}[{}]", place, out.size())));
+      out.push_back(std::move(element));
     }
     return {};
   }
@@ -238,24 +198,15 @@ struct AnswerPart<T> {
     return object;
   }
 
-  static Decoded decode(const Json& value, T& out, const Place& place) {
-    constexpr auto kFields = T::fields();
-    if constexpr (std::tuple_size_v<decltype(kFields)> == 1) {
-      const auto& only = std::get<0>(kFields);
-      if (place.is_of_model && value.is_array()) {
-        return detail::decode(value, out.*only.member, place.member(only.name));
-      }
-    }
+  static Decoded decode(const Json& value, T& out, const std::string& place) {
     if (!value.is_object()) return expected(place, "an object");
     Decoded decoded;
     std::apply(
         [&](const auto&... field) {
-          const bool is_such = (find_member(value, field.name) || ...);
           // Up to the first field that does not fit.
-          std::ignore =
-              ((decoded = decode_field(value, is_such, out, field, place)).has_value() && ...);
+          std::ignore = ((decoded = decode_field(value, out, field, place)).has_value() && ...);
         },
-        kFields);
+        T::fields());
     return decoded;
   }
 
@@ -267,16 +218,16 @@ struct AnswerPart<T> {
     required.push_back(field.name);  // providers refuse optional members
   }
 
-  // Reads a missing member as null: models that are not held to the schema leave nulls out, and
-  // empty lists. But what has no member at all that was asked for (`is_such`) is no empty list.
+  // Reads a missing member as null: models that are not held to the schema leave nulls out.
   template <typename M>
-  static Decoded decode_field(const Json& value, bool is_such, T& out,
-                              const AnswerField<T, M>& field, const Place& place) {
+  static Decoded decode_field(const Json& value, T& out, const AnswerField<T, M>& field,
+                              const std::string& place) {
     static const Json kNull;
     const Json* member = find_member(value, field.name);
     if (!member && field.has_default) return {};
-    if (kIsList<M> && place.is_of_model && is_such && (!member || member->is_null())) return {};
-    return detail::decode(member ? *member : kNull, out.*field.member, place.member(field.name));
+    const std::string at =
+        place.empty() ? std::string(field.name) : fmt::format("{}.{}", place, field.name);
+    return detail::decode(member ? *member : kNull, out.*field.member, at);
   }
 };
 
@@ -293,20 +244,22 @@ Json to_json_value(const T& value) {
   return detail::encode(value);
 }
 
-// What this system has stored. The error names the place that does not fit.
+// What was stored. The error names the place that does not fit.
 template <Answer T>
 kelbrant::Result<T, std::string> from_json_value(const Json& value) {
   T decoded{};
-  TRY(detail::decode(value, decoded, {}));
+  TRY(detail::decode(value, decoded, ""));
   return decoded;
 }
 
-// The same of what a model has answered.
+// What a model has answered, as the schema wants it: "3" is 3, a list needs no object around it,
+// and what does not fit into a list is left out of it. Nothing is made up.
+kelbrant::Result<Json, std::string> fitted(const Json& answer, const OrderedJson& schema,
+                                           const std::string& place = "");
+
 template <Answer T>
-kelbrant::Result<T, std::string> from_model(const Json& value) {
-  T decoded{};
-  TRY(detail::decode(value, decoded, {.is_of_model = true}));
-  return decoded;
+kelbrant::Result<T, std::string> from_model(const Json& answer) {
+  return from_json_value<T>(TRY(fitted(answer, answer_schema<T>().schema)));
 }
 
 // The JSON of an answer: the longest object or list in it, if there is anything else.

@@ -45,7 +45,7 @@ struct Fact {
   int64_t target = 0;
   std::string said;
   std::optional<std::string> until;
-  std::vector<uint64_t> turns;
+  std::vector<int64_t> turns;
   static constexpr std::string_view kName = "Fact";
   static constexpr auto fields() {
     return std::tuple(field("source", &Fact::source), field("target", &Fact::target),
@@ -79,8 +79,9 @@ TEST(Answer, IsReadForWhatItMeans) {
       R"({"facts":[{"source":0,"target":1,"said":"1984"}]})",
       beside(R"({"source":0,"target":null,"said":"Ada is happy."})"),
       beside(R"({"source":"Ada","target":1,"said":""})"),
+      beside(R"({"source":11111111111111111111,"target":1,"said":""})"),
       beside(R"("Ada is happy.")"),
-      R"({"facts":[{"source":0,"target":1,"said":"1984","turns":["first",-1]}]})"};
+      R"({"facts":[{"source":0,"target":1,"said":"1984","turns":["first",null]}]})"};
   for (const std::string& answer : answers) {
     const auto json = json_in_answer(answer);
     ASSERT_TRUE(json) << answer << ": " << json.error();

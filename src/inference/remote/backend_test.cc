@@ -123,7 +123,7 @@ TEST(RemoteBackend, FailsOnWhatIsNoAnswer) {
       {{{"body", "<html>Welcome</html>"}}, "no valid JSON"},
       {{{"answer", "{\"name\":\"Ad"}, {"cut_off", true}}, "cut off"},
       {{{"answer", "{\"name\":\"Ad"}}, "no valid JSON"},
-      {{{"answer", {{"name", true}}}}, "name: expected a string"},
+      {{{"answer", {{"name", true}}}}, "name: expected the type string"},
       {{{"body", R"({"choices":[{"message":{"content":null}}]})"}}, "without content"},
       {{{"body", R"({"choices":[{"message":{"content":"","refusal":"No."}}]})"}}, "refused: No."},
       {{{"body", R"({"error":{"code":402,"message":"pay"}})"}}, "HTTP 402 Payment Required"},

@@ -29,7 +29,9 @@ import uuid
 from base64 import b64encode
 
 import grpc
+from kelbrant.timeline.history_pb2 import History
 from kelbrant.v1 import memory_pb2, pack_pb2, query_pb2, search_pb2
+from kelbrant.v1.records_pb2 import ENRICH_STATE_ENRICHED
 
 from agent import Agent, blake3, seal
 from apart import COMMANDS, agent_of, tenants
@@ -959,6 +961,71 @@ def thousands_of_procedures_without_facts(alpha):
     yield
     for found, count in (("(found:Procedure)", 20_000), ("()-[found:SUPERSEDES]->()", 0)):
         expect(values(alpha.ExecuteCypher(**script(f"MATCH {found} RETURN count(found)"))), [[count]])
+
+
+STATES, TELLINGS = 25, 4096
+
+
+def said_often(state, facts):
+    """What a fact remembers after years in which one state followed the other."""
+    first = state * TELLINGS
+    return b64encode(History(
+        tellings=[{"said_us": (first + i) * 1_000_000, "turn": uuid.UUID(int=first + i + 1).bytes}
+                  for i in range(TELLINGS)],
+        bonds=[{"fact": uuid.UUID(other).bytes, "over_until_us": (1 << 63) - 1}
+               for other in facts if other != facts[state]]).SerializeToString()).decode()
+
+
+@offence
+def corrections_of_what_was_said_very_often(alpha):
+    facts = [id_of(100_000 + state) for state in range(STATES)]
+    for state, fact in enumerate(facts):
+        alpha.ExecuteCypher(**script(
+            "CREATE (:Entity {uuid: $pump, group_id: $group_id})-[:RELATES_TO {uuid: $fact, group_id: $group_id, "
+            "fact: $fact, fact_history: $history}]->(:Entity {uuid: $state, group_id: $group_id})",
+            pump=id_of(90_001), state=id_of(200_000 + state), fact=fact, history=said_often(state, facts)))
+    dates = itertools.count(1)
+
+    def correct():
+        alpha.ExecuteCypher(**script("MATCH ()-[f {uuid: $fact}]->() SET f.valid_at = $date",
+                                     fact=facts[0], date=next(dates)))
+    correct()
+    yield
+    again_and_again(4, correct)
+    yield
+    print(next(dates), "corrections")
+
+
+@check
+def turns_about_what_was_said_very_often():
+    """They cost no more than ten times as much as one that says something new."""
+    def turn(number, who, relation):
+        fact = {"fact": f"{who} {relation} {number}.", "edge": [who, relation, f"state {number}"]}
+        return {"text": f"{who} {relation} {number} now.", "facts": [fact]}
+    states = [turn(state, "pump", "IS") for state in range(STATES)]
+    news = [turn(number, "cat", "LIKES") for number in range(STATES)]
+
+    with node_with_models() as (node, models, call):
+        models.post("story", {"turns": states + news, "one_at_a_time": ["IS"]})
+
+        def seconds_for(turn):
+            began = time.monotonic()
+            call("AddEpisode", group_id="g", session_id="s", content=turn["text"].encode())
+            while any(told.state != ENRICH_STATE_ENRICHED for told in
+                      call("ListEnrichmentCheckpoints", group_id="g").checkpoints):
+                assert time.monotonic() < began + PATIENCE
+            return time.monotonic() - began
+
+        for state in states:
+            seconds_for(state)
+        facts = [values(call("ExecuteCypher", params=struct(fact=state["facts"][0]["fact"]),
+                             query="MATCH ()-[f {fact: $fact}]->() RETURN f.uuid"))[0][0] for state in states]
+        for state, fact in enumerate(facts):
+            call("ExecuteCypher", query="MATCH ()-[f {uuid: $fact}]->() SET f.fact_history = $history",
+                 params=struct(fact=fact, history=said_often(state, facts)))
+        often, new = [min(map(seconds_for, turns)) for turns in (states, news)]
+        print(f"{often:.3f} s, and {new:.3f} s for what is new")
+        assert often < 10 * new
 
 
 # --- What goes on after its caller has left ---

@@ -92,7 +92,7 @@ class Facts {
     std::map<Uuid16, graph::Bond> bonds;
     // These are worked out when they are needed.
     std::optional<std::map<Uuid16, pb::EdgeRecord>> earlier;
-    std::optional<std::vector<graph::Telling>> counting;
+    std::optional<std::vector<graph::Claim>> claims;
 
     bool is_told_by(ByteView turn) const;
     bool has_owner_of(const Fact& other) const;
@@ -102,7 +102,7 @@ class Facts {
   Result<> count(uint64_t memory);
   Result<std::map<Uuid16, pb::EdgeRecord>*> earlier_of(const Uuid16& uuid, Fact& fact);
   Result<std::map<Uuid16, Fact*>> beside(const Uuid16& fact);
-  static const std::vector<graph::Telling>& counting_of(Fact& fact);
+  static const std::vector<graph::Claim>& claims_of(Fact& fact);
   Result<std::vector<graph::Period>> periods(const Uuid16& fact);
   Result<> replace(const Uuid16& fact, const Uuid16* by);
   // To be judged. Mostly it was judged so before, and nothing has to be worked out anew.

@@ -18,6 +18,7 @@ import copy
 import glob
 import hashlib
 import itertools
+import json
 import os
 import random
 import re
@@ -867,6 +868,36 @@ def searches_whose_model_does_not_answer():
         assert "busy with 'my diagnosis'" in refusal(node.client.Search, group_ids=["alpha"], **search)
         others = refusal(node.client.Search, group_ids=["beta"], **search)
         assert "the embedder does not answer: HTTP 503" in others and "busy" not in others, others
+
+
+def learn(node, group):
+    add_turns(node, group)
+    eventually(lambda: node.client.ExecuteCypher(
+        query="MATCH ()-[f {group_id: $group_id}]->({name: 'Acme'}) WHERE f.fact <> '' RETURN f.uuid",
+        params=struct(group_id=group)).rows, PATIENCE)
+
+
+@check
+def turns_beside_small_documents_by_the_thousand():
+    with node_with_models("--story", STORY) as (node, models, _):
+        models.script({"route": "chat", "contains": "Leaflet", "delay": 0.2})
+        for _ in range(1000):
+            node.client.AddDocument({"header": {"group_id": "alpha", "media_type": "text/plain"}},
+                                    {"data": f"Leaflet {os.urandom(2048).hex()}".encode()})
+        learn(node, "zeta")  # by name, the documents come first
+
+
+@check
+def turns_about_somebody_of_whom_a_script_has_written_much():
+    """Models with a short context refuse more."""
+    with node_with_models("--story", STORY) as (node, models, _):
+        node.client.ExecuteCypher(
+            query="CREATE (:Entity {uuid: $id, group_id: 'beta', name: 'Ada', summary: $text})",
+            params=struct(id=id_of(1), text="She was born. " * 20_000))
+        learn(node, "beta")
+        asked = [json.dumps(chat["body"]) for chat in models.requests("chat")]
+        assert any("She was born." in prompt for prompt in asked)
+        assert max(map(len, asked)) < 20_000, max(map(len, asked))
 
 
 @offence

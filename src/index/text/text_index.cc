@@ -82,8 +82,9 @@ Result<> TextIndex::load() {
 Result<TextView> TextIndex::view(std::span<const LeafKey> leaves, const graph::AclFilter& filter) {
   std::vector<Bytes> names;
   names.reserve(leaves.size());
-  for (const LeafKey& leaf : leaves)
-    names.push_back(keys::posting_name(leaf.field, leaf.term).to_bytes());
+  for (const auto& [field, term] : leaves) {
+    names.push_back(keys::posting_name(field, term).to_bytes());
+  }
   if (auto view = view_of_resident(names, filter)) return *std::move(view);
 
   std::vector<PostingCache::Term*> terms;

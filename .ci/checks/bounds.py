@@ -830,9 +830,9 @@ def add_turns(node, *groups):
 
 @check
 def turns_beside_searches_without_pause():
-    for requests_at_a_time in "1", "6":
-        with node_with_models("--story", STORY, KELBRANT_LLM_MAX_INFLIGHT=requests_at_a_time) as (node, models, _):
-            models.script({"route": "embeddings", "delay": 0.1})
+    for places in "1", "6":
+        with node_with_models("--story", STORY, data_dir=places, KELBRANT_LLM_MAX_INFLIGHT=places) as (node, models, _):
+            models.script({"route": "embeddings", "delay": 0.05})
             again_and_again(12, connect(node.address).Search, group_ids=["alpha"], query="tea", recipe=BY_MEANING)
             eventually(lambda: len(models.requests("embeddings")) > 24)
             add_turns(node, "beta")

@@ -170,6 +170,21 @@ TEST(Story, EndsAHomeThatIsToldLateByTheNextOfMany) {
   EXPECT_THAT(shard.facts_as_of("2000-06"), ElementsAre("Ida LIVES_IN Rome"));
 }
 
+TEST(Story, KnowsSinceWhenItKnowsOfEachPeriod) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  int year = 2020;
+  for (const std::string town : {"Rome", "Oslo", "Rome"}) {
+    shard.model().know(town + ".", {{"Ida", "LIVES_IN", town}});
+    shard.tell(std::to_string(++year), town + ".");
+  }
+  std::vector<pb::EdgeRecord> facts = shard.edges(graph::etypes::kRelatesTo);
+  std::ranges::sort(facts, {}, &pb::EdgeRecord::t_created_us);
+  std::vector<std::string> learned;
+  for (const pb::EdgeRecord& fact : facts) learned.push_back(shard.shown(fact));
+  EXPECT_THAT(learned, ElementsAre("Ida LIVES_IN Rome", "Ida LIVES_IN Oslo", "Ida LIVES_IN Rome"));
+}
+
 TEST(Story, GoesOnAfterAFactWasDeleted) {
   EnrichedShard shard;
   prepare(shard.model());

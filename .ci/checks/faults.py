@@ -5,8 +5,10 @@ KELBRANT_TEST_SEED repeats the faults of an earlier run, though not their timing
 KELBRANT_FAULT_TIMES sets how often each kind of them happens.
 """
 
+import contextlib
 import functools
 import glob
+import itertools
 import os
 import random
 import re
@@ -19,6 +21,7 @@ import traceback
 import uuid
 
 import grpc
+from kelbrant.v1 import pack_pb2, raft_pb2
 
 from console import get
 from harness import (BUILD, Client, Cluster, FreePort, Node, accepts, check, eventually, expect,
@@ -980,3 +983,36 @@ def nodes_whose_clock_is_set_back_call_others_again():
         cluster.nodes[0].kill()
         turns.add()
         turns.expect_all()
+
+
+@check
+def forged_rows_end_no_node():
+    """Without TLS or a custodian, whoever reaches a node can pass for its peer."""
+    binding = dict(pack_cid=b"no cid", pack_scope_id=7)
+    pack = dict(binding, state=pack_pb2.PACK_STATE_STAGING, content_shard=1)
+    reservation = {"reserve_pack_install": {"installed_pack": pack, "scope_binding": binding}}
+    with Cluster(2, "--owner-shards", "1") as cluster:
+        add = functools.partial(cluster.call, "AddEpisode", repeatable=True, group_id="g", content=b"x")
+        add(session_id="s")
+        session = cluster.call("CreateSession", repeatable=True, group_id="g", session_id="forged")
+        turn = dict(session_uuid=session.session_uuid, seq=2**64 - 1, message={"content": b"x"})
+
+        def forge(group, **command):
+            """What the group's leader answers."""
+            request = raft_pb2.ClientWriteReq(group=group, cmd=command).SerializeToString()
+            for node in itertools.cycle(cluster.nodes):
+                write = node.client.channel.unary_unary("/kelbrant.v1.RaftService/ClientWrite")
+                with contextlib.suppress(grpc.RpcError):
+                    return raft_pb2.ClientWriteReply.FromString(write(request)).reply
+
+        forge(0, meta={"upsert_shard": {"shard": {"shard_id": 0}}})
+        forge(0, meta=reservation)
+        forge(1, effects={"shard_id": 1, "effects": [{"append_session_message": turn}]})
+        assert not accepts(add, session_id="forged")
+        for node in cluster.nodes:
+            node.kill()
+            node.start()
+        # Once there are leaders, a node looks after the pack, and notes that it has failed.
+        eventually(lambda: forge(0, meta=reservation).meta.HasField("pack_conflict"))
+        add(session_id="s")
+        assert all(node.is_running() for node in cluster.nodes)

@@ -507,23 +507,31 @@ def labels_without_end(alpha):
     yield
 
 
+names = itertools.count()
+
+
+def create_elsewhere(agent, label, before="", **params):
+    """In a new group each time. Only later is it refused for that."""
+    number = next(names)
+    return agent.ExecuteCypher(
+        query=f"{before} MERGE (n:{label} {{uuid: $id, group_id: $group_id}})",
+        params=struct(group_id=f"group-{number}", id=id_of((1 << 64) + number), **params))
+
+
+def take_all_names(*agents):
+    for agent, at_once in zip(itertools.cycle(agents), [990] * 70 + [100] * 20 + [10] * 20 + [1] * 20):
+        refusal(create_elsewhere, agent=agent, label="|".join(f"New{next(names)}" for _ in range(at_once)))
+
+
 @offence
 def one_grant_under_many_names(alpha):
-    """It does not name its group, so the requests do, and only later are they refused for that."""
+    """It does not name its group, so the requests do."""
     agent = agent_of(alpha.node, "unnamed", "--command", "/memory", "--subject", alpha.grant["subject"])
     agent.commands, agent.channel = COMMANDS, alpha.channel
-    names = itertools.count()
-
-    def create(agent, label, before="", **params):
-        number = next(names)
-        return agent.ExecuteCypher(
-            query=f"{before} MERGE (n:{label} {{uuid: $id, group_id: $group_id}})",
-            params=struct(group_id=f"group-{number}", id=id_of((1 << 64) + number), **params))
     yield
-    for at_once in [990] * 70 + [100] * 20 + [10] * 20 + [1] * 20:
-        refusal(lambda: create(agent, "|".join(f"New{next(names)}" for _ in range(at_once))))
-    calls = [create(begun(agent), "Entity", f"{PRODUCT} WITH x, y, z WHERE x + y = z WITH count(*) AS c",
-                    xs=list(range(45))) for _ in range(800)]
+    take_all_names(agent)
+    calls = [create_elsewhere(begun(agent), "Entity", f"{PRODUCT} WITH x, y, z WHERE x + y = z "
+                              "WITH count(*) AS c", xs=list(range(45))) for _ in range(800)]
     yield
     print(sum(not call.done() for call in calls), "scripts still go on")
 
@@ -546,6 +554,7 @@ def many_rights_from_one_grant(alpha):
         query=f"{PRODUCT} WITH x, y, z WHERE x + y = z RETURN count(*)",
         params=struct(xs=list(range(400)))).SerializeToString()
     yield
+    take_all_names(*readers)
     calls = flood(alpha.channel, "QueryService/ExecuteCypher", request,
                   *(reader.invocation("/memory") for reader in readers))
     yield

@@ -158,10 +158,10 @@ Result<ExecOutcome> Engine::read(const cypher::Plan& plan, const Params& params,
 
 Result<ExecOutcome> Engine::write(const cypher::Plan& plan, const Params& params,
                                   const ScriptOptions& options) {
-  // What the request says of its group counts only if there is no gate.
   const graph::AclFilter::Tags* const tags = options.scope.listed_tags();
   if (tags && tags->empty()) return fail(outside_scope());
-  const Bytes payer = tags ? tags->front().to_bytes() : graph::payer_of(options.request.group_id);
+  const Bytes payer =
+      options.payer.empty() ? graph::payer_of(options.request.group_id) : options.payer;
   uint64_t before = 0;
   ExecOutcome outcome = TRY([&]() -> Result<ExecOutcome> {
     WriteGate::LooseHold hold(gate_, WriteGate::Mode::kForeground, payer);
@@ -326,9 +326,11 @@ Result<> Engine::give_ids(Names labels, Names etypes, const Bytes* payer) {
     if (added.labels.empty() && added.etypes.empty()) return {};
 
     const uint64_t room = graph::room_of(added);
-    const uint64_t of_payer = payer ? room_of_names_[*payer] + room : 0;
-    if (payer && room_before + room + of_payer > graph::kMaxCallerId) {
-      return fail(too_many_names());
+    uint64_t of_payer = room;
+    if (payer) {
+      const auto known_payer = room_of_names_.find(*payer);
+      if (known_payer != room_of_names_.end()) of_payer += known_payer->second;
+      if (room_before + room + of_payer > graph::kMaxCallerId) return fail(too_many_names());
     }
 
     Batch batch(at(txn));

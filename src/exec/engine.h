@@ -106,7 +106,8 @@ class ReadConsistency {
 };
 
 struct ScriptOptions {
-  Request request = {};                                     // of a script that writes
+  Request request = {};  // of a script that writes
+  Bytes payer = {};      // as that of a `Writer`; empty: the request's group
   ReadConsistency consistency = ReadConsistency::leader();  // of a script that only reads
   graph::AclScope scope = {};  // the only records that the script may see or change
   // Cancels the script. Its changes are dropped, unless they are being committed already.
@@ -144,7 +145,8 @@ enum class CommitMode : uint8_t {
   kPackCleanup,  // background work that removes pack records
 };
 
-// Whom a commit is for. Payers take turns at the write gate.
+// Whom a commit is for. Payers take turns at the write gate. A gate has told who the caller is
+// (`edge::Payer`); all others go by their group.
 struct Writer {
   Writer(CommitMode mode, std::string_view group_id = {})
       : mode(mode), payer(graph::payer_of(group_id)) {}

@@ -375,7 +375,9 @@ TEST_F(EngineTest, AGroupLeavesRoomForTheNamesOfOthers) {
 TEST_F(EngineTest, WhoIsLetInAddsNamesUnderHisOwn) {
   const auto add = [&](std::string_view scope, const std::string& group, int i) {
     return run(fmt::format("CREATE (:N{:0>100000} {{uuid: $a, group_id: '{}'}})", i, group),
-               {.request = {.group_id = group}, .scope = std::vector{AclTag::group_for(scope)}});
+               {.request = {.group_id = group},
+                .payer = graph::payer_of(scope),
+                .scope = std::vector{AclTag::group_for(scope)}});
   };
   int added = 0;
   while (!add("greedy", std::to_string(added), added).starts_with("the shard has no more room")) {

@@ -4,10 +4,10 @@
 #pragma once
 
 #include <memory>
+#include <string>
 
 #include "base/ledger.h"
-#include "edge/call.h"
-#include "edge/gate.h"
+#include "base/threads/computing_turn.h"
 
 namespace kelbrant::service {
 
@@ -16,9 +16,9 @@ class CallSlots {
   using Slot = std::unique_ptr<const Loan>;
 
   // Null if the caller can have no more now.
-  Slot take(const edge::Call& call) {
-    const auto* const payer = call.attachment<edge::Payer>();
-    auto slot = std::make_unique<const Loan>(slots_->account(payer ? payer->name : ""), 1, [] {});
+  Slot take() {
+    const std::string caller(ComputingTurn::caller());
+    auto slot = std::make_unique<const Loan>(slots_->account(caller), 1, [] {});
     return slot->is_granted() ? std::move(slot) : nullptr;
   }
 

@@ -20,6 +20,7 @@
 #include "edge/gate.h"
 #include "edge/status.h"
 #include "exec/engine.h"
+#include "graph/group_name.h"
 #include "graph/records.h"
 #include "graph/types.h"
 
@@ -55,6 +56,13 @@ edge::Result<> check_group(const edge::Call& call, std::string_view method,
 // Fails once nobody waits for the answer: who has gone may have made the call again.
 edge::Result<> check_waiting(const edge::Call& call);
 
+// Under which name the call shares what there is with those of others: whom the gate has let in.
+// Without a gate, the group that it names.
+inline Bytes payer_of(const edge::Call& call, std::string_view group_id) {
+  const auto* const payer = call.attachment<edge::Payer>();
+  return payer ? payer->name : graph::payer_of(group_id);
+}
+
 // A consistent snapshot of the shard, as its leader has it now.
 Result<rivize::Txn> begin_read(exec::Engine& engine);
 
@@ -75,8 +83,7 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
 
 // Commits what `build`, an `edge::Result<T>(exec::Batch&)`, adds to the batch, and returns its
 // value once that is durable and visible. Nothing is committed if it fails or adds nothing, or if
-// the caller has gone. The call waits its turn among those of the same payer; without a gate, among
-// those for the same group.
+// the caller has gone. The call waits its turn among those of the same payer.
 template <typename Build>
 auto commit(const edge::Call& call, exec::Engine& engine, std::string_view group_id, Build&& build)
     -> std::invoke_result_t<Build&, exec::Batch&> {
@@ -89,8 +96,8 @@ auto commit(const edge::Call& call, exec::Engine& engine, std::string_view group
     }
     return {};
   };
-  exec::Writer writer(exec::CommitMode::kForeground, group_id);
-  if (const auto* payer = call.attachment<edge::Payer>()) writer.payer = payer->name;
+  exec::Writer writer(exec::CommitMode::kForeground);
+  writer.payer = payer_of(call, group_id);
   TRY(engine.commit(std::move(writer), builder));
   return *std::move(built);
 }

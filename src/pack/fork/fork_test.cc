@@ -6,6 +6,7 @@
 #include "cluster/testing/test_cluster.h"
 #include "exec/outcome.h"
 #include "exec/wipe.h"
+#include "graph/names.h"
 #include "graph/records.h"
 #include "pack/fork/forker.h"
 #include "pack/format/testing/packs.h"
@@ -217,6 +218,15 @@ TEST_F(ForkTest, NobodyBlocksItByTakingTheIdsOfCopies) {
   EXPECT_EQ(must(fork(whole("op"))).records_forked, 8);
   EXPECT_EQ(node_at(id_of(1)).value().group_id, group_);
   EXPECT_FALSE(node_at(id_of(10'001)));
+}
+
+TEST_F(ForkTest, CopiesNothingIfItsNamesFindNoRoom) {
+  const std::string endless(64 * graph::kMaxCallerId, 'x');
+  must(engine(kGroupShard)
+           ->commit(exec::CommitMode::kBackground,
+                    {.request_id = "names", .interned = {{endless, 50'000}}}));
+  EXPECT_EQ(fork(whole("op")).error().code, wire::StatusCode::kResourceExhausted);
+  EXPECT_FALSE(node_at(id_of(1)));
 }
 
 TEST_F(ForkTest, ReadsAPackThatAnotherNodeLeads) {

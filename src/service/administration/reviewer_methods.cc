@@ -103,7 +103,7 @@ class Reviewers {
       return fail(edge::not_found("nothing to review in session " + request.session_id));
     }
 
-    const CallSlots::Slot slot = slots_.take(call);
+    const CallSlots::Slot slot = slots_.take();
     if (!slot) return fail(edge::resource_exhausted("too many reviewers are at work"));
     auto [content, embedding] = TRY(
         in_context("reviewer inference failed",

@@ -6,7 +6,7 @@
 #include <fmt/format.h>
 
 #include "authz/proofs/verified_invocation.h"
-#include "edge/gate.h"
+#include "base/threads/computing_turn.h"
 #include "graph/group_name.h"
 #include "service/group_call.h"
 
@@ -56,10 +56,9 @@ edge::Result<pack::VerifiedStagedPack> PackService::verify(const edge::Call& cal
                                                            const pack::PackTrustPolicy& policy,
                                                            bool require_attestation) const {
   // It may take seconds, so nobody has more than one of the few places.
-  const auto* const payer = call.attachment<edge::Payer>();
-  const Bytes name = payer ? payer->name : Bytes();
-  const Turns::Turn turn(turns_, name);
-  const Slots::Slot slot = verifications_.wait(name);
+  const Bytes caller(ComputingTurn::caller());
+  const Turns::Turn turn(turns_, caller);
+  const Slots::Slot slot = verifications_.wait(caller);
   TRY(check_waiting(call));
   const uint64_t now_s = std::max<int64_t>(config_.clock->now_ms() / 1000, 0);
   return pack::verify_staged(artifact, require_attestation, policy, now_s);

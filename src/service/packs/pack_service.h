@@ -84,7 +84,7 @@ class PackService {
   const std::shared_ptr<const pack::StagingStore> staging_;
   const PackServiceConfig config_;
   const std::shared_ptr<const PackCatalogFreshness> freshness_;
-  mutable Turns turns_;  // of the callers who have the same payer
+  mutable Turns turns_;  // of the calls of one caller
   mutable Slots verifications_;
 };
 

@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 #include <openssl/crypto.h>
 
+#include "base/threads/computing_turn.h"
 #include "meta/packs.h"
 #include "pack/format/diff/diff.h"
 #include "wire/codec.h"
@@ -67,8 +68,7 @@ bool PackUpdates::Catalog::operator==(const Catalog& other) const {
 edge::Result<pb::PackUpdatePreview> PackUpdates::prepare(
     const pb::PrepareMountUpdateRequest& request, const std::stop_token& stop) {
   TRY(check_request(request));
-  const Slots::Slot slot = comparisons_.take();
-  if (!slot) return refuse(Code::kLimitExceeded);
+  const Slots::Slot slot = comparisons_.wait(ComputingTurn::caller());
   TRY(packs_.recover(request.target_pack_cid, stop));
   if (const auto fresh = freshness_->ensure_fresh(); !fresh) {
     return fail(edge::unavailable(fmt::format(
@@ -142,8 +142,7 @@ edge::Result<pb::PackMount> PackUpdates::confirm(const pb::ConfirmMountUpdateReq
 
 edge::Result<pb::PackDiff> PackUpdates::diff(const pb::DiffPacksRequest& request) {
   if (request.base_pack_cid == request.target_pack_cid) return refuse(Code::kMalformed);
-  const Slots::Slot slot = comparisons_.take();
-  if (!slot) return refuse(Code::kLimitExceeded);
+  const Slots::Slot slot = comparisons_.wait(ComputingTurn::caller());
   for (const Bytes& cid : {request.base_pack_cid, request.target_pack_cid}) {
     meta::Txn txn = meta_->store->begin();
     const auto pack = meta::read_installed_pack(txn, *meta_->store, cid);

@@ -35,7 +35,7 @@ struct PackReading {
   std::function<pack::InstallResult<pack::CanonicalPack>(ByteView cid)> read;
 };
 
-// Any thread may use it. Packs are large, so it compares one pair at a time and refuses more.
+// Any thread may use it. Packs are large, so it compares one pair at a time. Callers take turns.
 class PackUpdates {
  public:
   static constexpr int64_t kPreviewLifeUs = 300'000'000;

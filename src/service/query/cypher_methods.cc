@@ -166,6 +166,7 @@ class Cypher {
                     .group_id = std::string(group_id),
                     .digest = digest,
                     .encode = kept_answer},
+        .payer = payer_of(call, group_id),
         .consistency = consistency(request),
         .stop = call.stop_token(),
         .account = call.account()};

@@ -20,7 +20,7 @@ class Completions {
  public:
   explicit Completions(const Collaborators& node) : model_(node.inference), registry_(node.roles) {}
 
-  edge::Result<pb::GenerateResponse> generate(const edge::Call& call,
+  edge::Result<pb::GenerateResponse> generate(const edge::Call&,
                                               const pb::GenerateRequest& request) {
     if (!model_ || !model_->can_generate()) {
       return fail(edge::failed_precondition(
@@ -28,7 +28,7 @@ class Completions {
               ? "no chat-capable inference profile is configured"
               : "the configured chat role's profile cannot generate (capabilities.chat=false)"));
     }
-    const CallSlots::Slot slot = slots_.take(call);
+    const CallSlots::Slot slot = slots_.take();
     if (!slot) return fail(edge::resource_exhausted("too many completions are under way"));
     auto text = model_->generate(request.system, request.user);
     if (text) return pb::GenerateResponse{.text = std::move(*text)};

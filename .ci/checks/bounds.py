@@ -1021,8 +1021,8 @@ def corrections_of_what_was_said_very_often(alpha):
     facts = [id_of(100_000 + state) for state in range(STATES)]
     for state, fact in enumerate(facts):
         alpha.ExecuteCypher(**script(
-            "CREATE (:Entity {uuid: $pump, group_id: $group_id})-[:RELATES_TO {uuid: $fact, group_id: $group_id, "
-            "fact: $fact, fact_history: $history}]->(:Entity {uuid: $state, group_id: $group_id})",
+            "CREATE (:Entity {uuid: $pump, group_id: $group_id})-[:RELATES_TO {uuid: $fact, fact: $fact, "
+            "group_id: $group_id, fact_history: $history}]->(:Entity {uuid: $state, group_id: $group_id})",
             pump=id_of(90_001), state=id_of(200_000 + state), fact=fact, history=said_often(state, facts)))
     dates = itertools.count(1)
 

@@ -1063,7 +1063,8 @@ def turns_about_what_was_said_very_often():
         for state, fact in enumerate(facts):
             call("ExecuteCypher", query="MATCH ()-[f {uuid: $fact}]->() SET f.fact_history = $history",
                  params=struct(fact=fact, history=said_often(state, facts)))
-        often, new = [min(map(seconds_for, turns)) for turns in (states, news)]
+        # By turns, since the machine may be busy for a while.
+        often, new = map(min, zip(*(map(seconds_for, both) for both in zip(states, news))))
         print(f"{often:.3f} s, and {new:.3f} s for what is new")
         assert often < 10 * new
 

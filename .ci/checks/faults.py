@@ -528,6 +528,7 @@ CLOCK_THAT_IS_SET = """
     #include <errno.h>
     #include <linux/futex.h>
     #include <sys/syscall.h>
+    #include <sys/time.h>
     #include <time.h>
     int access(const char*, int);
     static long (*call)(long, ...);
@@ -536,6 +537,12 @@ CLOCK_THAT_IS_SET = """
       const int outcome = call(SYS_clock_gettime, clock, time);
       if (clock == CLOCK_REALTIME && access("set-back", 0) == 0) time->tv_sec -= 3600;
       return outcome;
+    }
+    int gettimeofday(struct timeval* time, void* zone) {
+      struct timespec now;
+      clock_gettime(CLOCK_REALTIME, &now);
+      *time = (struct timeval){now.tv_sec, now.tv_nsec / 1000};
+      return 0;
     }
     static int has_come(const struct timespec* until) {
       struct timespec now;
@@ -550,7 +557,8 @@ CLOCK_THAT_IS_SET = """
       }
       const struct timespec nap = {0, 10000000};
       while (!has_come(until)) {
-        if (!call(SYS_futex, a, FUTEX_WAIT_PRIVATE, c, &nap) || errno != ETIMEDOUT) return -1;
+        const long outcome = call(SYS_futex, a, FUTEX_WAIT_PRIVATE, c, &nap);
+        if (outcome == 0 || errno != ETIMEDOUT) return outcome;
       }
       errno = ETIMEDOUT;
       return -1;
@@ -976,11 +984,12 @@ def nodes_whose_clock_is_set_back_call_others_again():
     with Cluster(3, **preload(CLOCK_THAT_IS_SET)) as cluster:
         turns = Turns(cluster.call)
         turns.add()
+        first, second, _ = cluster.nodes
+        first.kill()
+        turns.add()  # by now, the others wait before they try to reach it again
         open("set-back", "w").close()
-        for node in cluster.nodes[:2]:
-            node.kill()
-            node.start()
-        cluster.nodes[0].kill()
+        first.start()
+        second.kill()
         turns.add()
         turns.expect_all()
 

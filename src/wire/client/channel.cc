@@ -81,13 +81,9 @@ extern "C" bool ABSL_INTERNAL_C_SYMBOL(AbslInternalPerThreadSemWait)(
       reinterpret_cast<std::atomic<int32_t>&>(GetOrCreateCurrentThreadIdentity()->waiter_state);
   auto end = steady_clock::time_point::max();
   if (timeout.has_timeout()) {
-    // The time comes from the system's clock or the library's own, which follows that only within
-    // seconds. By the wrong one it would be far off.
-    const absl::Time time = absl::TimeFromTimespec(timeout.MakeAbsTimespec());
-    const nanoseconds wait =
-        absl::ToChronoNanoseconds(time - absl::FromChrono(system_clock::now()));
-    const nanoseconds own_wait = absl::ToChronoNanoseconds(time - absl::Now());
-    end = steady_clock::now() + (abs(own_wait) < abs(wait) ? own_wait : wait);
+    const timespec time = timeout.MakeAbsTimespec();
+    end = steady_clock::now() + (seconds(time.tv_sec) + nanoseconds(time.tv_nsec) -
+                                 system_clock::now().time_since_epoch());
   }
   while (true) {
     int32_t count = semaphore.load(std::memory_order_relaxed);

@@ -39,8 +39,10 @@ Result<uint64_t> next_session_seq(const ShardView& at, const Uuid16& session) {
   TRY(turns.status());
   if (!turns.valid()) return 0;
   const uint64_t seq = TRY(turn_seq(turns.key()));
-  // Only a forged row has such a number, and those after it would soon begin again at 0.
-  if (seq > kLastSeq / 2) return fail(malformed("a session has more than u64::MAX / 2 turns"));
+  // Only a forged row comes near that, and a batch may add many turns behind it.
+  if (seq > kLastSeq / 2) {
+    return fail(malformed("session seq overflow: more than u64::MAX turns in one session"));
+  }
   return seq + 1;
 }
 

@@ -17,22 +17,12 @@ constexpr std::string_view kReasoningEnd = "</think>";
 
 // Behind the bracket that closes the one at `begin`; nothing if none does.
 size_t end_of_brackets(std::string_view text, size_t begin) {
-  size_t level = 0;
-  bool in_string = false;
-  for (size_t at = begin; at < text.size(); ++at) {
-    const char c = text[at];
-    if (in_string) {
-      if (c == '\\') ++at;
-      if (c == '"') in_string = false;
-    } else if (c == '"') {
-      in_string = true;
-    } else if (c == '[' || c == '{') {
-      ++level;
-    } else if ((c == ']' || c == '}') && --level == 0) {
-      return at + 1;
-    }
-  }
-  return std::string_view::npos;
+  size_t end = std::string_view::npos;
+  each_bracket(text, begin, [&](size_t at, size_t level) {
+    if (level == 0) end = at + 1;
+    return level > 0;
+  });
+  return end;
 }
 
 // What a text stands for that a model has written in place of a number or a truth value, and 3 for

@@ -8,25 +8,15 @@
 namespace kelbrant::inference {
 namespace {
 
-constexpr int kMaxLevels = 128;
+constexpr size_t kMaxLevels = 128;
 
 bool is_too_deep(std::string_view text) {
-  int level = 0;
-  bool in_string = false;
-  for (size_t at = 0; at < text.size(); ++at) {
-    const char c = text[at];
-    if (in_string) {
-      if (c == '\\') ++at;
-      if (c == '"') in_string = false;
-    } else if (c == '"') {
-      in_string = true;
-    } else if (c == '[' || c == '{') {
-      if (++level > kMaxLevels) return true;
-    } else if (c == ']' || c == '}') {
-      --level;
-    }
-  }
-  return false;
+  bool is_too_deep = false;
+  each_bracket(text, 0, [&](size_t, size_t level) {
+    is_too_deep = level > kMaxLevels;
+    return !is_too_deep;
+  });
+  return is_too_deep;
 }
 
 const Json* find_at(const Json& value, std::initializer_list<std::string_view> path) {

@@ -19,6 +19,27 @@ namespace kelbrant::inference {
 // hold a secret.
 kelbrant::Result<Json, std::string> parse_json(std::string_view text);
 
+// Shows the brackets outside of strings, from `begin` on, until a visitor returns false. `level`
+// tells how many are open behind each.
+template <typename Visitor>
+void each_bracket(std::string_view text, size_t begin, Visitor visit) {
+  size_t level = 0;
+  bool in_string = false;
+  for (size_t at = begin; at < text.size(); ++at) {
+    const char c = text[at];
+    if (in_string) {
+      if (c == '\\') ++at;
+      if (c == '"') in_string = false;
+    } else if (c == '"') {
+      in_string = true;
+    } else if (c == '[' || c == '{') {
+      if (!visit(at, ++level)) return;
+    } else if ((c == ']' || c == '}') && level > 0) {
+      if (!visit(at, --level)) return;
+    }
+  }
+}
+
 // Compact, or indented by two blanks. What is not UTF-8 appears as U+FFFD.
 std::string to_text(const Json& value);
 std::string to_pretty_text(const Json& value);

@@ -1228,6 +1228,8 @@ ENDLESS = {
     "labels": f"MATCH (n) SET n{''.join(f':L{i}' for i in range(2 * MANY))}",
     "properties": f"MATCH (n) CREATE ({{uuid: n.uuid, {', '.join(f'k{i}: 1' for i in range(3 * MANY, 0, -1))}}})",
     "rows": "MATCH (n) UNWIND $xs AS x UNWIND $xs AS y UNWIND $xs AS z SET n.x = x",
+    "the plan of many tests": f"MATCH (a){'-[]->(a)' * 4900} WHERE "
+                              f"{' AND '.join(['a.uuid = [zz' + ',1' * 400 + ']'] * 1000)} RETURN 1",
     "the plan of a test": f"MATCH (a){'-[]->()' * 4900}-[]->(z) WHERE {any_of('z.x = 1', 17)} RETURN z",
 }
 

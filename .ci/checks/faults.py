@@ -672,6 +672,25 @@ def a_lone_node_makes_a_damaged_store_anew():
 
 
 @check
+def a_table_in_the_place_of_another_loses_nothing():
+    """As after a mixed-up restore."""
+    with Node(**SMALL) as node:
+        turns = Turns(node.call)
+        tables = []
+        while len(tables) < 2:
+            turns.fill_tables("data/data-1")
+            tables = sorted(glob.glob("data/data-1/cf-session_buffer/*.klog"))
+        node.kill()
+        shutil.copy(tables[0], tables[1])
+        node.start()
+        turns.expect_some_lost()
+        expect_end(node)
+        eventually(lambda: "data/data-1 is whole again" in node.output())
+        assert f"{os.path.basename(tables[1])} is damaged" in node.output()
+        turns.expect_all()
+
+
+@check
 def a_bare_node_goes_on_without_its_damaged_log():
     """Once the operator has moved that aside, as docs/operations.md tells."""
     with Node("--minimal") as node:

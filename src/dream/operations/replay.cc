@@ -22,8 +22,8 @@ namespace {
 
 constexpr std::string_view kReplay = "replay";
 constexpr int64_t kRecentUs = int64_t{7} * 24 * 3600 * 1'000'000;
-// Of each piece. The model is asked about a tenth of them, one after the other, and other groups
-// wait meanwhile.
+// Of each piece, if a model is asked: about a tenth of them, one after the other, while other groups
+// wait.
 constexpr size_t kMaxRecent = 100;
 constexpr size_t kMaxDrifted = 128;
 constexpr uint64_t kTokensPerAnswer = 16;
@@ -62,6 +62,7 @@ float stored_salience(const Attributes& attributes) {
 Result<std::optional<Bytes>> score_piece(const DreamStep& step, std::vector<Element>& elements) {
   const int64_t now_ms = step.now_us / 1000;
   const graph::GroupDigest group = storage::group_digest(step.group_id);
+  const bool asks = step.dreamer && step.dreamer->may_spend();
   size_t recent = 0;
   rivize::Txn txn = step.engine->store().begin();
   const auto add = [&](const Uuid16& uuid, bool is_edge, int64_t created_us,
@@ -77,7 +78,7 @@ Result<std::optional<Bytes>> score_piece(const DreamStep& step, std::vector<Elem
                         .salience = salience,
                         .drift = std::abs(salience - stored_salience(attributes))});
     recent += elements.back().is_recent;
-    return recent < kMaxRecent ? storage::Walk::kContinue : storage::Walk::kStop;
+    return asks && recent == kMaxRecent ? storage::Walk::kStop : storage::Walk::kContinue;
   };
   return each_of_piece(
       step, kReplay,

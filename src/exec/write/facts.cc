@@ -111,24 +111,27 @@ bool holds_at(const pb::EdgeRecord& fact, int64_t now_us) {
 
 std::vector<Bond> bonds_of(const pb::EdgeRecord& fact) { return history_of(fact).bonds; }
 
-std::optional<int64_t> end_beside(const pb::EdgeRecord& fact, const pb::EdgeRecord& other,
-                                  bool is_untrue) {
-  const int64_t since_us = fact.t_valid_us.value_or(kEver);
-  const int64_t until_us = fact.t_invalid_us.value_or(kForever);
-  if (until_us <= since_us) return std::nullopt;
-  const auto claims_of = [](const pb::EdgeRecord& fact, int64_t untrue_us = kEver) {
-    const graph::History history = history_of(fact);
-    for (const Bond& bond : history.bonds) {
-      untrue_us = std::max(untrue_us, bond.untrue_us.value_or(kEver));
-    }
-    return graph::claims_of(history.tellings, untrue_us);
-  };
-  const std::vector<graph::Claim> others = claims_of(other);
-  if (others.empty()) return std::nullopt;
-  const int64_t last_said_us = std::ranges::max(others, {}, &graph::Claim::said_us).said_us;
-  const graph::Rival rival{.claims = others, .is_about_same = are_about_same(fact, other)};
-  const std::vector<Period> periods = is_untrue ? periods_of(claims_of(fact, last_said_us), {})
-                                                : periods_of(claims_of(fact), {&rival, 1});
+KnownFact::KnownFact(const pb::EdgeRecord& record)
+    : record_(record), history_(history_of(record)) {
+  for (const Bond& bond : history_.bonds) {
+    untrue_us_ = std::max(untrue_us_, bond.untrue_us.value_or(kEver));
+  }
+  claims_ = graph::claims_of(history_.tellings, untrue_us_);
+}
+
+std::optional<int64_t> KnownFact::end_beside(const KnownFact& other, bool is_untrue) const {
+  const int64_t since_us = record_.t_valid_us.value_or(kEver);
+  const int64_t until_us = record_.t_invalid_us.value_or(kForever);
+  if (until_us <= since_us || other.claims_.empty()) return std::nullopt;
+  std::vector<Period> periods;
+  if (is_untrue) {
+    const int64_t said_us = std::ranges::max(other.claims_, {}, &graph::Claim::said_us).said_us;
+    periods = periods_of(graph::claims_of(history_.tellings, std::max(untrue_us_, said_us)), {});
+  } else {
+    const bool are_same = are_about_same(record_, other.record_);
+    const graph::Rival rival{.claims = other.claims_, .is_about_same = are_same};
+    periods = periods_of(claims_, {&rival, 1});
+  }
   if (periods.empty()) return since_us;
   for (const Period& period : periods) {
     const int64_t end_us = period.t_invalid_us.value_or(kForever);
@@ -377,7 +380,7 @@ Result<> Facts::correct(const pb::EdgeRecord& record, Correction correction) {
 Result<> Facts::store(const Uuid16& uuid) {
   Fact& fact = *TRY(find(uuid));
   std::vector<Telling>& tellings = fact.tellings;
-  std::ranges::sort(tellings, {}, known_us);
+  if (!std::ranges::is_sorted(tellings, {}, known_us)) std::ranges::sort(tellings, {}, known_us);
   // The first one and the last ones tell the most.
   if (tellings.size() > kMostTellings) {
     tellings.erase(tellings.begin() + 1, tellings.end() - (kMostTellings - 1));

@@ -51,10 +51,22 @@ bool holds_at(const pb::EdgeRecord& fact, int64_t now_us);
 // What was judged of the fact beside others.
 std::vector<graph::Bond> bonds_of(const pb::EdgeRecord& fact);
 
-// When the fact ends, as it is stored, if it turns out that it cannot go on beside the other one,
-// or is untrue if that is true. Nothing if that ends it no earlier than it does already.
-std::optional<int64_t> end_beside(const pb::EdgeRecord& fact, const pb::EdgeRecord& other,
-                                  bool is_untrue);
+// A stored fact beside others. Its history may be long: it is read once.
+class KnownFact {
+ public:
+  // The record has to outlive this.
+  explicit KnownFact(const pb::EdgeRecord& record);
+
+  // When the fact ends, as it is stored, if it turns out that it cannot go on beside the other one,
+  // or is untrue if that is true. Nothing if that ends it no earlier than it does already.
+  std::optional<int64_t> end_beside(const KnownFact& other, bool is_untrue) const;
+
+ private:
+  const pb::EdgeRecord& record_;
+  const graph::History history_;
+  int64_t untrue_us_ = graph::kEver;  // what was said before that counts for nothing
+  std::vector<graph::Claim> claims_;
+};
 
 // Takes in what is said and judged, and in the end stores what follows from it.
 class Facts {

@@ -22,8 +22,8 @@ namespace {
 
 constexpr std::string_view kReplay = "replay";
 constexpr int64_t kRecentUs = int64_t{7} * 24 * 3600 * 1'000'000;
-// Of each piece, if a model is asked: about a tenth of them, one after the other, while other groups
-// wait.
+// Of each piece, if a model is asked: about a tenth of them, one after the other, while other
+// groups wait.
 constexpr size_t kMaxRecent = 100;
 constexpr size_t kMaxDrifted = 128;
 constexpr uint64_t kTokensPerAnswer = 16;

@@ -111,8 +111,7 @@ bool holds_at(const pb::EdgeRecord& fact, int64_t now_us) {
 
 std::vector<Bond> bonds_of(const pb::EdgeRecord& fact) { return history_of(fact).bonds; }
 
-KnownFact::KnownFact(const pb::EdgeRecord& record)
-    : record_(record), history_(history_of(record)) {
+KnownFact::KnownFact(const pb::EdgeRecord& record) : record_(record), history_(history_of(record)) {
   for (const Bond& bond : history_.bonds) {
     untrue_us_ = std::max(untrue_us_, bond.untrue_us.value_or(kEver));
   }

@@ -1,14 +1,17 @@
 """What a group gets from packs: their answers, their next versions, and copies of its own."""
 
+import glob
 import os
-import threading
+import resource
+import signal
 from contextlib import suppress
 
 import grpc
 from kelbrant.v1 import pack_pb2
 
 from authorization import granted, keygen, refusal
-from harness import Cluster, check, eventually, expect
+from enrichment import STORY
+from harness import Cluster, ModelServer, Node, check, configure, eventually, expect, values
 from pack import COMMANDS, cid_of_file, cid_text, export, sign as sign_file, upload, words
 from pack_file import Pack, core_of, did_of, sign
 from pack_install import GatedNode, id_of
@@ -119,25 +122,42 @@ def a_fork_that_cannot_end_does_not_begin():
 
 
 @check
-def a_fork_goes_on_after_a_kill():
-    count = 4000
-    with GatedNode() as node:
-        cid = install(node, sign(Pack(core_of(node.agent.key), [
-            pack_pb2.PackNode(local_id=id_of(number), labels=["Entity"], name=f"fact {number}")
-            for number in range(count)]).write(), node.agent.key))
-        node.agent.MountPack(group_id="home", pack_cid=cid)
-        fork = lambda: node.agent.ForkPack(group_id="home", pack_cid=cid, operation_id="op", all=True)
-        copies = lambda: node.agent.ExecuteCypher(
-            query="MATCH (n:Entity {group_id: 'home'}) "
-                  "RETURN count(n), count(DISTINCT n.`radizezur.forked_at_us`)").rows[0].values
-        forking = threading.Thread(target=refusal, args=(fork,))
-        forking.start()
-        eventually(lambda: copies()[0].int_value > 0, seconds=30)
-        node.kill()
-        forking.join()
-        node.start()
-        expect(fork().records_forked, count)
-        expect([value.int_value for value in copies()], [count, 1])
+def a_fork_goes_on_after_a_crash_and_keeps_what_was_learned_since():
+    facts = ["Ada likes tea.", *(f"Ada owns cup {number}." for number in range(9))]
+    with ModelServer("--story", STORY) as models:
+        with Node() as node:
+            configure(node, models)  # as anybody can who comes before the custodian
+        with GatedNode() as node:
+            records = [pack_pb2.PackNode(local_id=id_of(place), labels=["Entity"], name=name)
+                       for place, name in enumerate(["Ada", "tea"])]
+            # So large that each is copied by a write of its own.
+            records += [pack_pb2.PackEdge(
+                local_id=id_of(place), edge_type="RELATES_TO", fact=fact,
+                source_local_id=id_of(0), target_local_id=id_of(1),
+                properties=[{"key": "picture", "value": {"string_value": os.urandom(300_000).hex()}}])
+                for place, fact in enumerate(facts, 2)]
+            cid = install(node, sign(Pack(core_of(node.agent.key), records).write(), node.agent.key))
+            node.agent.MountPack(group_id="home", pack_cid=cid)
+            fork = lambda: node.agent.ForkPack(group_id="home", pack_cid=cid, operation_id="op", all=True)
+            copies = lambda: values(node.agent.ExecuteCypher(
+                query="MATCH (ada {group_id: 'home'})-[r:RELATES_TO]->() RETURN r.fact, ada.summary, "
+                      "coalesce(r.fact_history, ''), r.`radizezur.forked_at_us` ORDER BY r.fact"))
+
+            # A log cannot grow by more than half of the pack: the write that tries to ends the node.
+            size = max(map(os.path.getsize, glob.glob("data/*/*.log"))) + 3_000_000
+            resource.prlimit(node.process.pid, resource.RLIMIT_FSIZE, (size, size))
+            refusal(fork)
+            expect(node.process.wait(60), -signal.SIGXFSZ)
+            node.start()
+            assert 1 < len(copies()) < len(facts), copies()
+
+            node.agent.commands = {**node.agent.commands, "AddEpisode": "/memory/write/episode"}
+            node.agent.AddEpisode(group_id="home", session_id="chat", content=b"I like tea.")
+            eventually(lambda: copies()[0][2])
+            learned = copies()
+            expect(learned[0][:2], ["Ada likes tea.", "Ada is part of the story."])
+            expect(fork().records_forked, len(records))
+            expect(copies(), learned + [[fact, *learned[-1][1:]] for fact in facts[len(learned):]])
 
 
 @check

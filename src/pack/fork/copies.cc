@@ -132,11 +132,9 @@ kelbrant::Result<bool> is_stamped(const storage::ShardView& at, const Fork& fork
   return is_known;
 }
 
-// What a record keeps, however much is learned about it.
+// What a record keeps, however much is learned about it. An edge moves when its ends are merged.
 auto essence(const pb::NodeRecord& node) { return std::tie(node.name, node.labels); }
-auto essence(const pb::EdgeRecord& edge) {
-  return std::tie(edge.src, edge.dst, edge.etype, edge.name, edge.fact);
-}
+auto essence(const pb::EdgeRecord& edge) { return std::tie(edge.etype, edge.name, edge.fact); }
 
 // Whether two copies are equal, but for the time of their forks and what their use has changed. An
 // operation that broke off also knows those about which the group has learned since.

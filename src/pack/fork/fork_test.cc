@@ -142,6 +142,13 @@ TEST_F(ForkTest, FinishesWhatTheGroupHasLearnedAboutMeanwhile) {
   must(engine(kGroupShard)
            ->execute("MATCH (n {name: 'node 1'})-[r:KNOWS]->() "
                      "SET n.summary = 'learned', n.aliases = ['one'], r.valid_at = 5"));
+  must(engine(kGroupShard)
+           ->commit(exec::CommitMode::kForeground,
+                    {.shard_id = kGroupShard,
+                     .effects = {pb::Effect::merge_entities(
+                         {.group_id = group_,
+                          .winner_uuid = copy_of(id_of(1)).to_bytes(),
+                          .loser_uuids = {copy_of(id_of(2)).to_bytes()}})}}));
   clock_.advance(std::chrono::hours(1));
   EXPECT_EQ(must(fork(whole("op"))).records_forked, 8);
   EXPECT_EQ(node_at(id_of(1))->summary, "learned");

@@ -23,9 +23,10 @@ std::unexpected<edge::Status> refuse(const Error& error) {
   return fail(edge::unauthenticated(error.message()));
 }
 
-// `first` is the custodian's delegation with which the chain begins.
-Origin origin_of(const Invocation& invocation, const Delegation& first) {
-  return first.earned_with.value_or(Origin{invocation.subject, first.audience});
+// `first` is the custodian's delegation with which the chain begins. Who has a right over every
+// subject may name any, but pays as himself.
+Origin origin_of(const Delegation& first) {
+  return first.earned_with.value_or(Origin{first.subject.value_or(first.audience), first.audience});
 }
 
 // All to whom the custodian has given grants for the same group, document or key share an account.
@@ -139,7 +140,7 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
       visibility_from_invocation(invocation.subject.acl_tag(), invocation.command.is_write());
   filter.group_name = TRY(signed_group_name(proofs));
 
-  const Origin origin = origin_of(invocation, verified.front()->delegation);
+  const Origin origin = origin_of(verified.front()->delegation);
   call.attach(payer_of(origin));
   call.attach(std::move(filter));
   call.attach(VerifiedInvocation{invocation.command, std::move(packs), origin});
@@ -200,9 +201,8 @@ edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
       // Anybody may claim a subject. Before the first delegation, the custodian's, has shown it,
       // callers are told apart by their connections.
       if (!turn) {
-        turn = computing_.wait(
-            is_first ? fmt::format("{}", fmt::ptr(&call.peer()))
-                     : payer_of(origin_of(invocation, proofs.front()->delegation)).name);
+        turn = computing_.wait(is_first ? fmt::format("{}", fmt::ptr(&call.peer()))
+                                        : payer_of(origin_of(proofs.front()->delegation)).name);
       }
       auto decoded = DelegationStore::check(key, envelope);
       if (!decoded) return fail(missing_delegations({cid.to_text()}));

@@ -405,6 +405,21 @@ TEST_F(UcanGateTest, WhatFollowsFromTwoGrantsOutlivesTheFirstThatEnds) {
   EXPECT_FALSE(is_kept(further));
 }
 
+// Who runs a small cluster may use the custodian's key for everything.
+TEST_F(UcanGateTest, TidyingEndsWhateverTheCustodianHasSigned) {
+  const storage::TestStore rows;
+  const DelegationStore kept(rows.shared(), key_of(kCustodian).public_key(), revocations, clock);
+  const KelbrantDid alpha = KelbrantDid::of_group("alpha");
+  for (const Grant& grant : {Grant{.from = kCustodian, .to = kCustodian},
+                             {.from = kCustodian, .to = kAgent, .earned_with = {{alpha, alpha}}}}) {
+    const Bytes envelope = grant.sign();
+    const Bytes cid = delegation_cid(envelope).to_bytes();
+    must(kept.put({{pb::DelegationEnvelope{cid, envelope}}}));
+    must(kept.tidy());
+    EXPECT_EQ(kept.find(cid), envelope);
+  }
+}
+
 TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
   const storage::TestStore rows;
   const DelegationStore kept(rows.shared(), key_of(kCustodian).public_key(), revocations, clock);
@@ -562,6 +577,11 @@ TEST_F(UcanGateTest, NobodyPaysUnderASecondName) {
   const Bytes passed_on = put(
       Grant{.from = kAgent, .to = kOperator, .subject = document, .earned_with = claimed}.sign());
   EXPECT_EQ(payer(kOperator, {earned, passed_on}, document), name);
+
+  const Bytes over_all = put(Grant{.from = kCustodian, .to = kAgent, .subject = {}}.sign());
+  for (const KelbrantDid& subject : {alpha, document}) {
+    EXPECT_EQ(payer(kAgent, {over_all}, subject), as_view(*did_of(kAgent).key()));
+  }
 }
 
 TEST_F(UcanGateTest, OnlyTheCustodianVouchesForPacks) {

@@ -19,7 +19,7 @@ std::optional<Origin> read_origin(const Cbor& value) {
   if (!map) return std::nullopt;
   const auto subject = FieldReader(*map).did("sub");
   const auto holder = FieldReader(*map).did("aud");
-  if (!subject || !holder) return std::nullopt;
+  if (!subject || !holder || !holder->key()) return std::nullopt;
   return Origin{*subject, *holder};
 }
 

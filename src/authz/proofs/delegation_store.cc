@@ -196,13 +196,14 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
 }
 
 // What the link allows its audience to issue, if that is more than is known. Also nothing if no
-// call could name so long a chain.
+// call could name so long a chain. The custodian may issue everything as it is.
 std::optional<DelegationStore::Standing> DelegationStore::standing_from(rivize::Txn& txn,
                                                                         const Standing& by,
                                                                         const Link& link,
                                                                         uint64_t now_s) const {
   const Ed25519PublicKey* const holder = link.audience.key();
-  if (!holder || by.chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) return std::nullopt;
+  if (!holder || *holder == custodian_) return std::nullopt;
+  if (by.chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) return std::nullopt;
   Standing standing{std::min(by.until, link.expires_s.value_or(kNever)), by.account_of(link),
                     by.chain + Bytes(link.cid)};
   if (!standing.replaces(standing_of(txn, link.audience), *holder, now_s)) return std::nullopt;

@@ -32,8 +32,7 @@ class Handlers {
     return TRY(ready_updates())->confirm(request);
   }
 
-  edge::Result<pb::PackDiff> diff(const edge::Call& call,
-                                  const pb::DiffPacksRequest& request) const {
+  edge::Result<pb::PackDiff> diff(edge::Call& call, const pb::DiffPacksRequest& request) const {
     if (request.base_pack_cid.empty() || request.target_pack_cid.empty()) {
       return pack::refuse(Code::kMalformed);
     }
@@ -42,7 +41,7 @@ class Handlers {
         !invocation->allows_unmounted_pack_cid(request.target_pack_cid)) {
       return fail(edge::permission_denied("Pack CID is outside caller authority"));
     }
-    return TRY(ready_updates())->diff(request);
+    return TRY(ready_updates())->diff(request, call.stop_token());
   }
 
  private:

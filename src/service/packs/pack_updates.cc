@@ -7,6 +7,7 @@
 #include <openssl/crypto.h>
 
 #include "base/threads/computing_turn.h"
+#include "exec/error.h"
 #include "meta/packs.h"
 #include "pack/format/diff/diff.h"
 #include "wire/codec.h"
@@ -68,7 +69,7 @@ bool PackUpdates::Catalog::operator==(const Catalog& other) const {
 edge::Result<pb::PackUpdatePreview> PackUpdates::prepare(
     const pb::PrepareMountUpdateRequest& request, const std::stop_token& stop) {
   TRY(check_request(request));
-  const Slots::Slot slot = comparisons_.wait(ComputingTurn::caller());
+  const Slots::Slot turn = TRY(await_turn(stop));
   TRY(packs_.recover(request.target_pack_cid, stop));
   if (const auto fresh = freshness_->ensure_fresh(); !fresh) {
     return fail(edge::unavailable(fmt::format(
@@ -140,9 +141,10 @@ edge::Result<pb::PackMount> PackUpdates::confirm(const pb::ConfirmMountUpdateReq
   return preview.replacement;
 }
 
-edge::Result<pb::PackDiff> PackUpdates::diff(const pb::DiffPacksRequest& request) {
+edge::Result<pb::PackDiff> PackUpdates::diff(const pb::DiffPacksRequest& request,
+                                             const std::stop_token& stop) {
   if (request.base_pack_cid == request.target_pack_cid) return refuse(Code::kMalformed);
-  const Slots::Slot slot = comparisons_.wait(ComputingTurn::caller());
+  const Slots::Slot turn = TRY(await_turn(stop));
   for (const Bytes& cid : {request.base_pack_cid, request.target_pack_cid}) {
     meta::Txn txn = meta_->store->begin();
     const auto pack = meta::read_installed_pack(txn, *meta_->store, cid);
@@ -199,6 +201,13 @@ bool PackUpdates::is_already_replaced(const Preview& preview) const {
 }
 
 // --- Packs ---
+
+// Fails if meanwhile the caller has gone: others need not wait for what nobody will read.
+edge::Result<Slots::Slot> PackUpdates::await_turn(const std::stop_token& stop) {
+  Slots::Slot turn = comparisons_.wait(ComputingTurn::caller());
+  if (stop.stop_requested()) return fail(exec::abandoned());
+  return turn;
+}
 
 edge::Result<pack::CanonicalPack> PackUpdates::read_pack(ByteView cid) const {
   pack::CanonicalPack found = TRY(packs_.read(cid));

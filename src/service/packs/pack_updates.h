@@ -55,7 +55,8 @@ class PackUpdates {
   // A confirmation that is repeated gets the same answer.
   edge::Result<pb::PackMount> confirm(const pb::ConfirmMountUpdateRequest& request)
       EXCLUDES(mutex_);
-  edge::Result<pb::PackDiff> diff(const pb::DiffPacksRequest& request);
+  edge::Result<pb::PackDiff> diff(const pb::DiffPacksRequest& request,
+                                  const std::stop_token& stop = {});
 
  private:
   // The catalog rows that a preview depends on. Once one of them changes, the preview is stale.
@@ -85,6 +86,7 @@ class PackUpdates {
   edge::Result<Catalog> read_catalog(const std::string& group_id, ByteView current,
                                      ByteView target) const;
   bool is_already_replaced(const Preview& preview) const;
+  edge::Result<Slots::Slot> await_turn(const std::stop_token& stop);
   edge::Result<pack::CanonicalPack> read_pack(ByteView cid) const;
   edge::Result<pb::PackDiff> compare(ByteView base, ByteView target, uint32_t limit) const;
 

@@ -145,6 +145,10 @@ TEST_F(PackUpdatesTest, CompareAnyTwoReadyPacks) {
             "INVALID_ARGUMENT: malformed Radizezur");
   EXPECT_EQ(error_text(updates.diff({first.row.pack_cid, Bytes(36, 'x')})),
             "FAILED_PRECONDITION: pack is not ready");
+  std::stop_source gone;
+  gone.request_stop();
+  EXPECT_EQ(error_text(updates.diff(request, gone.get_token())),
+            "CANCELLED: the caller no longer waits for the answer");
 }
 
 }  // namespace

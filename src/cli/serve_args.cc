@@ -64,8 +64,7 @@ Result<> set_address(std::string_view flag, std::string_view text, auto& address
   if (!edge::is_socket_address(text)) {
     return invalid(
         "invalid {} address {}: invalid socket address syntax: this takes an IP address and a "
-        "port, "
-        "as 127.0.0.1:50051",
+        "port, as 127.0.0.1:50051",
         flag, quoted_text(text));
   }
   address = text;

@@ -84,7 +84,15 @@ await inBrowser(async (page) => {
   await page.getByLabel("From").fill(second);
   await page.getByLabel("To", { exact: true }).fill(first);
   await dialog.getByRole("button", { name: "Compare" }).click();
-  await lacks("/memory/pack/read");
+  // After a grant that does not help, the same one is still asked for.
+  await button("Import a grant").click();
+  const needed = await page.getByTestId("delegate").textContent();
+  const other = needed.replace("pack/read", "goal").replaceAll(/ --diff-cid \S+/g, "");
+  await page.getByLabel("Delegation").fill(await ask("run", other));
+  await button("Import").click();
+  await page.getByText("Imported: it grants /memory/goal for home. This view").waitFor();
+  equal(await importGrant(page), needed);
+  equal(/ --command (\S+)/.exec(needed)[1], "/memory/pack/read");
   await dialog.getByRole("button", { name: "Compare" }).click();
   await page.getByText("3 removed").waitFor();
   await picture(page, "packs-compare");

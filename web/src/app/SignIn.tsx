@@ -29,8 +29,7 @@ export function SignIn({ wish }: { wish: SignInWish }) {
     await pushProofs(grant.proofs ?? []);
     saveGrants(withGrant(held, grant));
     setPasted("");
-    const { command, group } = wish;
-    signIn.set(chooseGrant([grant], wish) ? null : { command, group, imported: grant });
+    signIn.set(chooseGrant([grant], wish) ? null : { ...wish, reason: undefined, imported: grant });
   });
 
   return (
@@ -43,8 +42,11 @@ export function SignIn({ wish }: { wish: SignInWish }) {
       )}
       {wish.imported && (
         <Notice tone="good">
-          Imported: it grants {wish.imported.command} for {wish.imported.group ?? "its subject"},
-          and so opens the views about that memory, such as Search. This view needs {wish.command}
+          Imported: it grants {wish.imported.command}
+          {wish.imported.group && ` for ${wish.imported.group}`}
+          {chooseGrant([wish.imported], { command: "/memory/search" }) &&
+            ", and so opens the views about that memory, such as Search"}
+          . This view needs {wish.command}
           {wish.group && ` for ${wish.group}`}.
         </Notice>
       )}

@@ -72,11 +72,6 @@ function signed(grant: Grant, need: Need, { packs }: CallSubject): string {
   return toBase64(signInvocationWithBytes(deviceIdentity(), call, expires));
 }
 
-function noteWanted(error: ConnectError, { command, group, packPair }: Need): ConnectError {
-  wanting.set(error, { command, ...(group && { group }), ...(packPair && { packPair }) });
-  return error;
-}
-
 function isMissingProofs(error: unknown): boolean {
   return (
     error instanceof ConnectError &&
@@ -124,7 +119,11 @@ const sign: Interceptor = (next) => async (request) => {
   });
   const grant = chooseGrant(grants.get(), need);
   if (!grant) {
-    if (isForGroup(request.method)) throw noteWanted(missingGrant(need), need);
+    if (isForGroup(request.method)) {
+      const error = missingGrant(need);
+      wanting.set(error, need);
+      throw error;
+    }
     if (wantsSignIn) signIn.set({ command });
     throw new ConnectError("no operator delegation imported", Code.Unauthenticated);
   }
@@ -158,7 +157,7 @@ const sign: Interceptor = (next) => async (request) => {
     }
     // A refusal with pack details is about the pack, not about the caller's rights.
     if (isForGroup(request.method) && isRefusal(error) && !detailOf(error, PackErrorDetailSchema)) {
-      noteWanted(ConnectError.from(error), need);
+      wanting.set(ConnectError.from(error), need);
     }
     throw error;
   }

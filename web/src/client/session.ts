@@ -4,7 +4,7 @@
 import type { ConnectError } from "@connectrpc/connect";
 import { fromBase64, toBase64 } from "./base64";
 import { chooseEndpoint } from "./endpoint";
-import type { Grant, Wanted } from "./grants";
+import type { Grant, Need } from "./grants";
 import { generateKeypair, identityOf, type Identity } from "./invocation";
 import { Store } from "./store";
 
@@ -18,7 +18,7 @@ export type Access =
   | { kind: "gated" }
   | { kind: "unreachable"; reason: string };
 
-export interface SignInWish extends Wanted {
+export interface SignInWish extends Need {
   /** Why a call was refused. */
   reason?: string;
   /** What was imported just now, and does not cover the wish. */
@@ -42,7 +42,7 @@ export const grants = new Store<Grant[]>(readGrants());
 export const signIn = new Store<SignInWish | null>(null);
 
 /** The grant that a refused call about a group lacked, by its error, to be imported beside it. */
-export const wanting = new WeakMap<ConnectError, Wanted>();
+export const wanting = new WeakMap<ConnectError, Need>();
 
 export function saveGrants(changed: Grant[]): void {
   localStorage.setItem(GRANTS, JSON.stringify(changed));

@@ -420,6 +420,42 @@ TEST_F(UcanGateTest, TidyingEndsWhateverTheCustodianHasSigned) {
   }
 }
 
+// While the store looks through its rows, somebody renews a right that has expired, again and
+// again.
+TEST_F(UcanGateTest, TidyingEndsThoughCallersGoOnWriting) {
+  struct Busy final : RevocationSet {
+    edge::Result<bool> is_revoked(ByteView) const override {
+      if (++asked % 300 == 0) meanwhile();
+      return false;
+    }
+    mutable size_t asked = 0;
+    std::function<void()> meanwhile;
+  };
+  const storage::TestStore rows;
+  const auto busy = std::make_shared<Busy>();
+  const DelegationStore kept(rows.shared(), key_of(kCustodian).public_key(), busy, clock);
+  const auto put = [&](const Grant& grant) {
+    const Bytes envelope = grant.sign();
+    must(kept.put({{pb::DelegationEnvelope{delegation_cid(envelope).to_bytes(), envelope}}}));
+    return delegation_cid(envelope).to_bytes();
+  };
+  Grant brief{.from = kOperator, .to = kAgent};
+  const auto renew = [&] {
+    ++brief.nonce[0];
+    brief.expires_s = clock.now_ms() / 1000 + 1;
+    const Bytes cid = put(brief);
+    clock.advance(std::chrono::seconds(3));
+    return cid;
+  };
+  busy->meanwhile = [] {};
+  put({.from = kCustodian, .to = kOperator});
+  for (uint8_t i = 0; i < 250; ++i) put({.from = kOperator, .to = kStranger, .nonce = {i}});
+  const Bytes first = renew();
+  busy->meanwhile = renew;
+  must(kept.tidy());
+  EXPECT_EQ(kept.find(first), std::nullopt);
+}
+
 TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
   const storage::TestStore rows;
   const DelegationStore kept(rows.shared(), key_of(kCustodian).public_key(), revocations, clock);

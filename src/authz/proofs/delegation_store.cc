@@ -96,6 +96,13 @@ struct DelegationStore::Standing {
   Bytes chain = {};      // the CIDs of its links, one after the other
 };
 
+// Of a row, when the store is tidied.
+enum class DelegationStore::Verdict : uint8_t {
+  kUseless,
+  kOfUse,
+  kLeadsOn,  // to a holder for whom no chain so good was known; his row tells of it now
+};
+
 Result<EncodedDelegation> DelegationStore::check(ByteView cid, ByteView envelope) {
   if (envelope.size() > kMaxEnvelopeBytes) {
     return invalid(
@@ -213,62 +220,88 @@ std::optional<DelegationStore::Standing> DelegationStore::standing_from(rivize::
 // A delegation goes with its issuer's right. Otherwise whoever is given a right again and again
 // could pile them up.
 Result<> DelegationStore::tidy() const {
-  return retry_conflicts([&] { return try_tidy(); });
-}
-
-Result<> DelegationStore::try_tidy() const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
-  rivize::ColumnFamily& rows = (*store_)[storage::Cf::kDelegations];
-  rivize::Txn txn = [&] {
+  rivize::Txn draft = [&] {
     const MutexLock lock(mutex_);
     added_since_tidying_.clear();
     return store_->begin(rivize::IsolationLevel::kSnapshot);
   }();
   Usage usage;
-  bool has_found_chain = false;
-  const auto is_of_use = [&](ByteView id, ByteView row) -> rivize::Result<bool> {
-    if (id.size() != kCidSize) {
-      const Standing standing = standing_in(row);
-      if (standing.until < now_s) return false;
-      usage[standing.account] += row.size();
-      return true;
-    }
-    const auto stored = EncodedDelegation::decode(row);
-    if (!stored || is_revoked(id)) return false;
-    const Link link(id, row, stored->delegation);
-    const Standing by = standing_of(txn, link.issuer);
-    if (std::min(by.until, link.expires_s.value_or(kNever)) < now_s) return false;
-    usage[custodian_ ? by.account_of(link) : Account()] += row.size();
-    if (!custodian_) return true;
-    // A node that had no custodian has not checked the signature.
-    const auto standing = standing_from(txn, by, link, now_s);
-    if (standing && verify_envelope(row, *custodian_)) {
-      const Bytes holder = holder_id(*custodian_, *link.audience.key());
-      TRY(txn.put(rows, key_of(holder), standing->encode()));
-      has_found_chain = true;
-    }
-    return true;
+  std::vector<Bytes> leading_on;
+  std::vector<Bytes> useless;
+  const auto note = [&](ByteView key, ByteView row) -> rivize::Result<> {
+    const Verdict verdict = TRY(judge(draft, key, row, now_s, usage));
+    if (verdict == Verdict::kLeadsOn) leading_on.emplace_back(key);
+    if (verdict == Verdict::kUseless) useless.emplace_back(key);
+    return {};
   };
   // A holder's row tells of one chain. Once that is over, another may still lead to him, and on to
   // others: nothing goes before all have been found.
-  std::vector<Bytes> useless;
+  size_t found_before = 0;
   do {
+    found_before = leading_on.size();
     usage.clear();
     useless.clear();
-    has_found_chain = false;
-    TRY(storage::scan_prefix(txn, rows, storage::keys::shard_prefix(kShard),
-                             [&](ByteView key, ByteView row) -> rivize::Result<> {
-                               const ByteView id = key.substr(storage::keys::kShardSize);
-                               if (!TRY(is_of_use(id, row))) useless.emplace_back(key);
-                               return {};
-                             }));
-  } while (has_found_chain);
-  for (const Bytes& key : useless) TRY(txn.remove(rows, key));
-  TRY(txn.commit());
+    TRY(storage::scan_prefix(draft, (*store_)[storage::Cf::kDelegations],
+                             storage::keys::shard_prefix(kShard), note));
+  } while (leading_on.size() > found_before);
+
+  // Callers go on writing, and one of them would conflict with so long a transaction each time. So
+  // it was a draft, and what it would change is judged again, a few rows at a time.
+  for (const std::vector<Bytes>* const keys : {&leading_on, &useless}) {
+    constexpr size_t kAtOnce = 64;
+    for (std::span<const Bytes> left(*keys); !left.empty();) {
+      const auto some = left.first(std::min(kAtOnce, left.size()));
+      TRY(retry_conflicts([&] { return tidy_some(some, now_s); }));
+      left = left.subspan(some.size());
+    }
+  }
   const MutexLock lock(mutex_);
   for (const auto& [account, bytes] : added_since_tidying_) usage[account] += bytes;
   usage_ = std::move(usage);
   return {};
+}
+
+Result<> DelegationStore::tidy_some(std::span<const Bytes> keys, uint64_t now_s) const {
+  rivize::ColumnFamily& rows = (*store_)[storage::Cf::kDelegations];
+  // Fails also if an issuer has been given a right meanwhile.
+  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
+  Usage counted_already;
+  for (const Bytes& key : keys) {
+    const auto found = TRY(txn.find(rows, key));
+    if (!found) continue;
+    const Bytes row(*found);
+    const Verdict verdict = TRY(judge(txn, key, row, now_s, counted_already));
+    if (verdict == Verdict::kUseless) TRY(txn.remove(rows, key));
+  }
+  TRY(txn.commit());
+  return {};
+}
+
+// Counts what is of use.
+rivize::Result<DelegationStore::Verdict> DelegationStore::judge(rivize::Txn& txn, ByteView key,
+                                                                ByteView row, uint64_t now_s,
+                                                                Usage& usage) const {
+  const ByteView id = key.substr(storage::keys::kShardSize);
+  if (id.size() != kCidSize) {
+    const Standing standing = standing_in(row);
+    if (standing.until < now_s) return Verdict::kUseless;
+    usage[standing.account] += row.size();
+    return Verdict::kOfUse;
+  }
+  const auto stored = EncodedDelegation::decode(row);
+  if (!stored || is_revoked(id)) return Verdict::kUseless;
+  const Link link(id, row, stored->delegation);
+  const Standing by = standing_of(txn, link.issuer);
+  if (std::min(by.until, link.expires_s.value_or(kNever)) < now_s) return Verdict::kUseless;
+  usage[custodian_ ? by.account_of(link) : Account()] += row.size();
+  if (!custodian_) return Verdict::kOfUse;
+  // A node that had no custodian has not checked the signature.
+  const auto standing = standing_from(txn, by, link, now_s);
+  if (!standing || !verify_envelope(row, *custodian_)) return Verdict::kOfUse;
+  const Bytes holder = holder_id(*custodian_, *link.audience.key());
+  TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(holder), standing->encode()));
+  return Verdict::kLeadsOn;
 }
 
 std::optional<Bytes> DelegationStore::find(ByteView cid) const {

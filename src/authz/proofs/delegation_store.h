@@ -55,7 +55,7 @@ class DelegationStore {
 
   // Removes what nobody can use any more, and counts what is left. To be called at the start, and
   // then now and then.
-  Result<> tidy() const;
+  Result<> tidy() const EXCLUDES(mutex_);
 
   // Checks the size, the CID and the form of a delegation, as `put` does, but not its signature.
   static Result<EncodedDelegation> check(ByteView cid, ByteView envelope);
@@ -63,12 +63,15 @@ class DelegationStore {
  private:
   struct Link;
   struct Standing;
+  enum class Verdict : uint8_t;
   // The holder of one of the custodian's grants, for whose delegations there is one limit.
   using Account = Bytes;
   using Usage = std::unordered_map<Account, uint64_t>;
 
   Result<> try_put(std::span<const pb::DelegationEnvelope> delegations) const EXCLUDES(mutex_);
-  Result<> try_tidy() const EXCLUDES(mutex_);
+  Result<> tidy_some(std::span<const Bytes> keys, uint64_t now_s) const;
+  rivize::Result<Verdict> judge(rivize::Txn& txn, ByteView key, ByteView row, uint64_t now_s,
+                                Usage& usage) const;
   Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
   std::optional<Standing> standing_from(rivize::Txn& txn, const Standing& by, const Link& link,
                                         uint64_t now_s) const;

@@ -63,6 +63,13 @@ inline Bytes payer_of(const edge::Call& call, std::string_view group_id) {
   return payer ? payer->name : graph::payer_of(group_id);
 }
 
+// Waits its turn at the write gate among the calls of the same payer.
+inline exec::Writer writer_for(const edge::Call& call, std::string_view group_id) {
+  exec::Writer writer(exec::CommitMode::kForeground);
+  writer.payer = payer_of(call, group_id);
+  return writer;
+}
+
 // A consistent snapshot of the shard, as its leader has it now.
 Result<rivize::Txn> begin_read(exec::Engine& engine);
 
@@ -83,7 +90,7 @@ edge::Result<std::vector<pb::NodeRecord>> visible_nodes(edge::Call& call, exec::
 
 // Commits what `build`, an `edge::Result<T>(exec::Batch&)`, adds to the batch, and returns its
 // value once that is durable and visible. Nothing is committed if it fails or adds nothing, or if
-// the caller has gone. The call waits its turn among those of the same payer.
+// the caller has gone.
 template <typename Build>
 auto commit(const edge::Call& call, exec::Engine& engine, std::string_view group_id, Build&& build)
     -> std::invoke_result_t<Build&, exec::Batch&> {
@@ -96,9 +103,7 @@ auto commit(const edge::Call& call, exec::Engine& engine, std::string_view group
     }
     return {};
   };
-  exec::Writer writer(exec::CommitMode::kForeground);
-  writer.payer = payer_of(call, group_id);
-  TRY(engine.commit(std::move(writer), builder));
+  TRY(engine.commit(writer_for(call, group_id), builder));
   return *std::move(built);
 }
 

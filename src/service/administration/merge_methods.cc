@@ -252,7 +252,8 @@ edge::Status commit_error(const Error& error, const pb::MergeEntitiesRequest& re
   }
 }
 
-edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordinator,
+edge::Result<pb::MergeEntitiesResponse> merge_entities(const edge::Call& call,
+                                                       const Coordinator& coordinator,
                                                        const pb::MergeEntitiesRequest& request) {
   const Merge merge = TRY(parse(request));
   TRY(require(
@@ -287,7 +288,7 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
     }
     return {};
   };
-  const auto committed = engine->commit({exec::CommitMode::kForeground, request.group_id}, build);
+  const auto committed = engine->commit(writer_for(call, request.group_id), build);
   if (!committed) return fail(commit_error(committed.error(), request));
   TRY(planned);
   reply.applied = committed->has_value();
@@ -298,8 +299,8 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const Coordinator& coordi
 
 void merge_methods(const Collaborators& node, edge::Routes& routes) {
   routes.add(pb::AdminService::kMergeEntities,
-             [coordinator = node.coordinator](const edge::Call&, const auto& request) {
-               return merge_entities(*coordinator, request);
+             [coordinator = node.coordinator](const edge::Call& call, const auto& request) {
+               return merge_entities(call, *coordinator, request);
              });
 }
 

@@ -26,7 +26,7 @@ class Replays {
       : coordinator_(node.coordinator), prompts_(node.prompts) {}
 
   edge::Result<pb::ReplayEnrichmentResponse> replay(
-      const pb::ReplayEnrichmentRequest& request) const {
+      const edge::Call& call, const pb::ReplayEnrichmentRequest& request) const {
     const std::optional<Uuid16> episode = storage::parse_uuid(request.episode_uuid);
     TRY(require(episode.has_value(), "episode_uuid is not a valid uuid"));
     // An administrator's right covers the whole cluster, whatever its subject is.
@@ -68,7 +68,7 @@ class Replays {
       return {};
     };
     TRY(in_context("rewind commit failed",
-                   engine->commit({exec::CommitMode::kForeground, request.group_id}, rewind)));
+                   engine->commit(writer_for(call, request.group_id), rewind)));
     if (!committed_plan) return no_episode();
     return committed_plan->answer(!committed_plan->rewind);
   }
@@ -98,10 +98,10 @@ class Replays {
 }  // namespace
 
 void replay_methods(const Collaborators& node, edge::Routes& routes) {
-  routes.add(pb::AdminService::kReplayEnrichment,
-             [replays = std::make_shared<Replays>(node)](const edge::Call&, auto request) {
-               return replays->replay(request);
-             });
+  routes.add(pb::AdminService::kReplayEnrichment, [replays = std::make_shared<Replays>(node)](
+                                                      const edge::Call& call, const auto& request) {
+    return replays->replay(call, request);
+  });
 }
 
 }  // namespace kelbrant::service

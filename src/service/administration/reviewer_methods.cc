@@ -118,7 +118,7 @@ class Reviewers {
       return is_gone ? Result<>() : enrich::add_review(batch, plan);
     };
     TRY(in_context("review commit failed",
-                   engine->commit({exec::CommitMode::kForeground, request.group_id}, build)));
+                   engine->commit(writer_for(call, request.group_id), build)));
     if (is_gone) {
       return fail(edge::aborted("the session was deleted while it was being reviewed"));
     }

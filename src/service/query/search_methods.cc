@@ -185,7 +185,7 @@ class Searches {
     if (learning_) {
       if (!group_id.empty()) remember_components(group_id, found, *outcome);
       learning_->pairs.record_result_set(elements(outcome->results, pb::ResultKind::kNode));
-      if (!request.session_id.empty()) replace_manifest(group_id, request.session_id, found);
+      if (!request.session_id.empty()) replace_manifest(call, group_id, request.session_id, found);
     }
     return pb::SearchResponse{.results = std::move(outcome->results),
                               .intent = outcome->intent,
@@ -255,8 +255,8 @@ class Searches {
   }
 
   // Stores the results, from which the session's next search may go on. Failures are ignored.
-  void replace_manifest(std::string_view group_id, std::string_view session_id,
-                        const Results& found) const {
+  void replace_manifest(const edge::Call& call, std::string_view group_id,
+                        std::string_view session_id, const Results& found) const {
     const auto engine = coordinator_->route(group_id, Access::kWrite);
     if (!engine) return;
     const Uuid16 session = graph::session_uuid_from_id(group_id, session_id);
@@ -266,8 +266,8 @@ class Searches {
       manifest.entries.push_back({uuid.to_bytes(), score});
     }
     std::vector<Uuid16> earlier;
-    const auto committed = (*engine)->commit(
-        {exec::CommitMode::kForeground, group_id}, [&](exec::Batch& batch) -> Result<> {
+    const auto committed =
+        (*engine)->commit(writer_for(call, group_id), [&](exec::Batch& batch) -> Result<> {
           earlier.clear();
           const auto previous = graph::get_context_manifest(batch.at, group_id, session);
           if (previous && *previous) {

@@ -3,7 +3,7 @@
 #include <bit>
 #include <utility>
 
-#include "exec/eval/properties.h"
+#include "graph/adjacency.h"
 #include "graph/records.h"
 #include "storage/keys.h"
 
@@ -45,12 +45,7 @@ Result<EdgeRef> ExecContext::find_edge(const Uuid16& uuid) {
 
 Result<bool> ExecContext::is_copy(const Edge& edge) {
   if (!edge.record.group_id.empty()) return false;  // copies have none
-  const Uuid16 src = TRY(bytes_to_uuid(edge.record.src));
-  const Uuid16 dst = TRY(bytes_to_uuid(edge.record.dst));
-  const storage::EdgeEnds ends{src, static_cast<uint16_t>(edge.record.etype), dst};
-  const storage::Key listed =
-      storage::keys::adjacency_key(shard, storage::Role::kSource, ends, edge.uuid);
-  return !TRY(txn.find(store[storage::Cf::kGOut], listed));
+  return !TRY(graph::owns_edge(at(), edge.uuid));
 }
 
 Result<std::optional<std::vector<float>>> ExecContext::load_vector(uint8_t vector_kind,

@@ -206,7 +206,9 @@ TEST_F(CoordinatorTest, ARelationshipBetweenTwoShardsIsOneAndBelongsToTheFirst) 
   // With the target's group it is found there, but a change would be lost.
   const auto target = shards_[1].engine();
   EXPECT_EQ(must(target->execute(by_uuid + "RETURN r.fact")).rows.size(), 1);
-  for (const std::string_view change : {"SET r.x = 1", "DELETE r"}) {
+  for (const std::string_view change :
+       {"SET r.x = 1", "DELETE r",
+        "CALL db.create.setRelationshipVectorProperty(r, 'fact_embedding', [1.0])"}) {
     EXPECT_THAT(error_text(target->execute(by_uuid + std::string(change))),
                 testing::HasSubstr("belongs to the shard of its source"));
   }

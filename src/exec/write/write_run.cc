@@ -219,7 +219,7 @@ Result<std::vector<Uuid16>> WriteRun::stored_edges_of(const Uuid16& node) {
 
 Result<> WriteRun::set_vector(const Uuid16& element, uint8_t vector_kind,
                               std::vector<float> values) {
-  if (!TRY(node_before(element)) && !TRY(edge_before(element))) return {};
+  if (!TRY(node_before(element)) && !TRY(own_edge_before(element))) return {};
   TRY(staged_memory_.add(context_.memory, values.size() * sizeof(float)));
   context_.overlay.push_vector(
       {.vkind = vector_kind, .uuid = element.to_bytes(), .values = std::move(values)});

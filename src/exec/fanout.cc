@@ -47,8 +47,8 @@ struct Rows {
 
   // Each shard has found as many hits as were asked for. Of the rows, those that come from the best
   // of them all stay, and are ordered like these unless they have an order already.
-  void keep_best_hits(bool is_sorted, const std::stop_token& caller) {
-    if (hits.empty()) return;
+  Result<> keep_best_hits(bool is_sorted, const std::stop_token& caller) {
+    if (hits.empty()) return {};
     merge_sort(text_hits.hits, 0, [](const auto& a, const auto& b) { return a.score > b.score; });
     std::unordered_map<Uuid16, size_t> places;
     for (const index::TextHit& hit : text_hits.hits) {
@@ -63,8 +63,10 @@ struct Rows {
         return !caller.stop_requested() && places.at(hits[a]) < places.at(hits[b]);
       });
     }
+    TRY(check_wanted(caller));
     rows = picked(rows, order);
     if (!sort_keys.empty()) sort_keys = picked(sort_keys, order);
+    return {};
   }
 
   Result<> remove_duplicates(const std::stop_token& caller) {
@@ -83,26 +85,20 @@ struct Rows {
   }
 
   Result<> sort(std::span<const ast::SortKey> keys, const std::stop_token& caller) {
-    if (!sort_keys.empty()) rows = picked(rows, TRY(ordered(sort_keys, keys, caller)));
-    return {};
-  }
-
-  // The places of the rows with these values, in the order of the keys.
-  static Result<std::vector<size_t>> ordered(const std::vector<Row>& values,
-                                             std::span<const ast::SortKey> keys,
-                                             const std::stop_token& caller) {
-    std::vector<size_t> order(values.size());
+    if (sort_keys.empty()) return {};
+    std::vector<size_t> order(sort_keys.size());
     for (size_t i = 0; i < order.size(); ++i) order[i] = i;
     merge_sort(order, 0, [&](size_t a, size_t b) {
       if (caller.stop_requested()) return false;
       for (size_t i = 0; i < keys.size(); ++i) {
-        const auto key_order = cmp_key(values[a][i], values[b][i], keys[i].descending);
+        const auto key_order = cmp_key(sort_keys[a][i], sort_keys[b][i], keys[i].descending);
         if (key_order != 0) return key_order < 0;
       }
       return false;
     });
     TRY(check_wanted(caller));
-    return order;
+    rows = picked(rows, order);
+    return {};
   }
 
   static std::vector<Row> picked(std::vector<Row>& rows, const std::vector<size_t>& places) {
@@ -408,7 +404,7 @@ Result<Table> merge_fanout(const cypher::Plan& plan, std::vector<PartialTable> s
     merged.row_count = merged.rows.size();
     return merged;
   }
-  rows.keep_best_hits(clauses.is_sorted(), caller);
+  TRY(rows.keep_best_hits(clauses.is_sorted(), caller));
   if (project && project->distinct) TRY(rows.remove_duplicates(caller));
   if (sort) TRY(rows.sort(sort->keys, caller));
   if (limit && rows.rows.size() > *limit) rows.rows.resize(*limit);

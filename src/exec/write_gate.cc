@@ -4,20 +4,20 @@
 
 namespace kelbrant::exec {
 
-void WriteGate::enter(Mode mode, std::string_view group) {
-  const auto waiter = std::make_shared<Waiting>(std::string(group));
+void WriteGate::enter(Mode mode, std::string_view payer) {
+  const auto waiter = std::make_shared<Waiting>(std::string(payer));
   {
     const MutexLock lock(mutex_);
     FairQueue<Waiter>& queue = mode == Mode::kForeground ? clients_ : background_;
-    if (!std::exchange(is_taken_, true)) return let_in(queue, waiter->group);
-    queue.push(group, waiter);
+    if (!std::exchange(is_taken_, true)) return let_in(queue, waiter->payer);
+    queue.push(payer, waiter);
   }
   while (!waiter->turn.wait_for(kPatience)) overtake();
 }
 
-void WriteGate::let_in(FairQueue<Waiter>& queue, const std::string& group) {
+void WriteGate::let_in(FairQueue<Waiter>& queue, const std::string& payer) {
   holders_queue_ = &queue;
-  holder_ = group;
+  holder_ = payer;
   held_since_ = std::chrono::steady_clock::now();
 }
 
@@ -42,12 +42,12 @@ void WriteGate::hand_over() {
     ++overtaken_;
   }
   const Waiter next = queue.pop();
-  let_in(queue, next->group);
+  let_in(queue, next->payer);
   next->turn.ring();
 }
 
 void WriteGate::enter(LooseHold& hold, Duration patience) {
-  enter(hold.mode_, hold.group_);
+  enter(hold.mode_, hold.payer_);
   const MutexLock lock(mutex_);
   hold.is_inside_ = true;
   hold.until_ = std::chrono::steady_clock::now() + patience;
@@ -69,7 +69,7 @@ bool WriteGate::secure(LooseHold& hold) {
       return true;
     }
   }
-  enter(hold.mode_, hold.group_);
+  enter(hold.mode_, hold.payer_);
   const MutexLock lock(mutex_);
   hold.is_inside_ = true;
   return false;

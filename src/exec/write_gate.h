@@ -1,6 +1,6 @@
 // The lock for the writers of a shard: what a builder has read inside it still holds when its batch
 // is proposed. Whoever leaves hands it to one of those who wait. Clients go before background work,
-// but no more than `kMostOvertaking` of them in a row, and among them the group that has held it
+// but no more than `kMostOvertaking` of them in a row, and among them the payer who has held it
 // least.
 //
 // How much there is to read or to compute before a commit is up to callers. Others do not wait for
@@ -28,11 +28,11 @@ class WriteGate {
   enum class Mode : uint8_t { kForeground, kBackground };
   static constexpr uint32_t kMostOvertaking = 8;
 
-  // Holds the gate as long as it lives. `group` is that of the client.
+  // Holds the gate as long as it lives. `payer` is that of the `Writer` (engine.h).
   class Hold {
    public:
-    Hold(WriteGate& gate, Mode mode, std::string_view group = {}) : gate_(gate) {
-      gate.enter(mode, group);
+    Hold(WriteGate& gate, Mode mode, std::string_view payer = {}) : gate_(gate) {
+      gate.enter(mode, payer);
     }
     ~Hold() { gate_.leave(); }
     Hold(const Hold&) = delete;
@@ -56,8 +56,8 @@ class WriteGate {
   // Holds the gate until other writers overtake.
   class LooseHold {
    public:
-    LooseHold(WriteGate& gate, Mode mode, std::string_view group)
-        : gate_(gate), mode_(mode), group_(group) {
+    LooseHold(WriteGate& gate, Mode mode, std::string_view payer)
+        : gate_(gate), mode_(mode), payer_(payer) {
       gate.enter(*this, kPatience);
     }
     ~LooseHold() { gate_.leave(*this); }
@@ -79,31 +79,31 @@ class WriteGate {
 
     WriteGate& gate_;
     const Mode mode_;
-    const std::string group_;
+    const std::string payer_;
     bool is_inside_ = false;                       // guarded by the gate's mutex
     std::chrono::steady_clock::time_point until_;  // then others may overtake it
   };
 
  private:
   struct Waiting {
-    std::string group;
+    std::string payer;
     Doorbell turn;  // rings when the gate is the waiter's
   };
   using Waiter = std::shared_ptr<Waiting>;
 
-  void enter(Mode mode, std::string_view group) EXCLUDES(mutex_);
+  void enter(Mode mode, std::string_view payer) EXCLUDES(mutex_);
   void leave() EXCLUDES(mutex_);
   void enter(LooseHold& hold, Duration patience) EXCLUDES(mutex_);
   void leave(LooseHold& hold) EXCLUDES(mutex_);
   bool secure(LooseHold& hold) EXCLUDES(mutex_);
   void overtake() EXCLUDES(mutex_);
 
-  void let_in(FairQueue<Waiter>& queue, const std::string& group) REQUIRES(mutex_);
+  void let_in(FairQueue<Waiter>& queue, const std::string& payer) REQUIRES(mutex_);
   void hand_over() REQUIRES(mutex_);
 
   Mutex mutex_;
   bool is_taken_ GUARDED_BY(mutex_) = false;
-  std::string holder_ GUARDED_BY(mutex_);  // the group
+  std::string holder_ GUARDED_BY(mutex_);  // the payer
   FairQueue<Waiter>* holders_queue_ GUARDED_BY(mutex_) = nullptr;
   std::chrono::steady_clock::time_point held_since_ GUARDED_BY(mutex_);
   LooseHold* loose_ GUARDED_BY(mutex_) = nullptr;  // the one inside, if it may be overtaken

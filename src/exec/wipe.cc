@@ -483,7 +483,7 @@ Result<> wipe_edges(Engine& engine, const CrowdedNode& node) {
     if (!row || !owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*row)))) return std::nullopt;
     return size;
   };
-  Eraser eraser(engine, term, CommitMode::kForeground);
+  Eraser eraser(engine, term, {CommitMode::kForeground, node.group_id});
   TRY(erase_edges(engine, eraser, node.uuid, choose));
   TRY(eraser.flush());
   // Whoever called would find the node as crowded as before, and call again without an end.

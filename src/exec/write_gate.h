@@ -48,9 +48,11 @@ class WriteGate {
   }
 
   // How long other writers wait for one who prepares a commit. If they have overtaken him and
-  // changed what he has read, he begins another round. Only in the last one do they wait longer.
+  // changed what he has read, he begins another round. Only in the last one do they wait longer,
+  // but less for a script, as its caller decides how much it computes.
   static constexpr Duration kPatience = std::chrono::milliseconds(20);
   static constexpr Duration kLastPatience = std::chrono::seconds(2);
+  static constexpr Duration kLastPatienceWithScripts = std::chrono::milliseconds(300);
   static constexpr int kRounds = 5;
 
   // Holds the gate until other writers overtake.
@@ -69,9 +71,9 @@ class WriteGate {
     [[nodiscard]] bool secure() { return gate_.secure(*this); }
 
     // Leaves and enters again for this round, behind those whose turn it is.
-    void renew(int round = 1) {
+    void renew(int round = 1, Duration last_patience = kLastPatience) {
       gate_.leave(*this);
-      gate_.enter(*this, round < kRounds ? kPatience : kLastPatience);
+      gate_.enter(*this, round < kRounds ? kPatience : last_patience);
     }
 
    private:

@@ -253,7 +253,7 @@ Result<uint16_t> WriteRun::etype_id(std::string_view name) const {
 
 // Lets others write, then begins a new transaction. Fails if that conflicts with what is staged.
 Result<> begin_anew(ExecContext& context, const WriteTarget& target, int round = 1) {
-  target.gate.renew(round);
+  target.gate.renew(round, WriteGate::kLastPatienceWithScripts);
   rivize::Txn now = context.store.begin();
   if (!TRY(still_holds(context.overlay, context.store, context.shard, context.txn, now))) {
     return fail(changed_meanwhile());

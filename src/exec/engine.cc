@@ -363,7 +363,7 @@ Result<std::optional<ApplyReply>> Engine::commit(Writer writer, Builder build) {
     std::optional<CrowdedNode> crowded;
     const std::optional<ApplyReply> reply = TRY(commit_built(writer, build, crowded));
     if (crowded) {
-      TRY(wipe_edges(*this, *crowded));
+      TRY(wipe_edges(*this, writer, *crowded));
       continue;
     }
     // Outside the gate: the next writer does not wait for this.

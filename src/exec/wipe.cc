@@ -467,7 +467,7 @@ Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& ba
   return graph::ApplyReply{engine.status().applied(), static_cast<uint32_t>(batch.effects.size())};
 }
 
-Result<> wipe_edges(Engine& engine, const CrowdedNode& node) {
+Result<> wipe_edges(Engine& engine, const Writer& writer, const CrowdedNode& node) {
   const uint64_t term = engine.status().term();
   TRY(apply_all_committed(engine));
   const auto count_edges = [&]() -> Result<uint64_t> {
@@ -483,7 +483,7 @@ Result<> wipe_edges(Engine& engine, const CrowdedNode& node) {
     if (!row || !owner.owns(TRY(wire::decode<pb::NodeAccessProjection>(*row)))) return std::nullopt;
     return size;
   };
-  Eraser eraser(engine, term, {CommitMode::kForeground, node.group_id});
+  Eraser eraser(engine, term, writer);
   TRY(erase_edges(engine, eraser, node.uuid, choose));
   TRY(eraser.flush());
   // Whoever called would find the node as crowded as before, and call again without an end.

@@ -24,9 +24,9 @@ Result<> check_wipe(const storage::Store& store, uint32_t shard, const pb::Effec
 // they name and that existed at the call is gone.
 Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& batch);
 
-// Deletes the edges of the node, for as long as it belongs to the same owner. Fails if it then has
-// no fewer than before: others add as many, or its rows are damaged.
-Result<> wipe_edges(Engine& engine, const CrowdedNode& node);
+// For a writer who deletes the node: deletes its edges, for as long as it belongs to the same
+// owner. Fails if it then has no fewer than before: others add as many, or its rows are damaged.
+Result<> wipe_edges(Engine& engine, const Writer& writer, const CrowdedNode& node);
 
 // Deletes the records of a pack, and its file.
 Result<> wipe_pack(Engine& engine, uint64_t scope);

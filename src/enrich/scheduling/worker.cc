@@ -89,7 +89,8 @@ Result<std::vector<Episode>> EnrichmentWorker::write(std::span<const Episode> ep
   do {
     outcome = Outcome::kBuilt;  // it may fail before it builds anything
     committed = commits_.commit({}, build_in);
-    if (const auto node = std::exchange(crowded, {})) TRY(exec::wipe_edges(engine(), *node));
+    if (const auto node = std::exchange(crowded, {}))
+      TRY(exec::wipe_edges(engine(), exec::CommitMode::kBackground, *node));
   } while (outcome == Outcome::kMustWait);
   if (!committed && outcome == Outcome::kRefused) return fail(committed.error());
   if (!committed) return fail(commit_failed(committed.error()));

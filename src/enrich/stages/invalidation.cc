@@ -212,10 +212,10 @@ class Plan {
 
   // One sentence stands for all that are said of the same relation.
   void ask_what_ends_with(const pb::EdgeRecord& fact, Ending ending, uint32_t hops) {
-    if (hops > tools_.configuration.temporal.propagation_hops) return;
     ending.fact = uuid_of(fact);
+    endings_seen_.insert(ending.fact);  // also if it is too far away, or it would always be news
+    if (hops > tools_.configuration.temporal.propagation_hops) return;
     over_.insert(ending.fact);
-    endings_seen_.insert(ending.fact);
     if (!relations_.emplace(fact.src, fact.dst, fact.name).second) return;
     output_.endings.push_back(ending);
     waiting_.push_back({.fact = fact, .ending = ending, .hops = hops});

@@ -112,6 +112,22 @@ TEST(Stages, EndWhatCannotOutliveAFact) {
   EXPECT_THAT(shard.facts_as_of("2021-06"), SizeIs(4));
 }
 
+// Otherwise each turn would be asked about four times, the last time while others wait.
+TEST(Stages, JudgeATurnOnceWhereNothingMayEndOtherFacts) {
+  EnrichedShard shard({.temporal = {.propagation_hops = 0}});
+  shard.model().judge("left", "over", "at Acme");
+  shard.model().know("at Acme", {{"Ada", "WORKS_AT", "Acme"}});
+  shard.model().know("left", {{"Ada", "LEFT", "Acme", "now"}});
+  shard.model().know("a car", {{"Acme", "GIVES", "car"}});
+  shard.tell("2021", "at Acme");
+  shard.tell("2023", "left");
+  std::vector<Episode> late{shard.add("2022", "a car")};
+  shard.advance(late, pb::EnrichState::kTemporalExtracted);
+  const pb::EnrichState target = pb::EnrichState::kInvalidated;
+  const Bytes judged = must(must(shard.stages().run(target, late, {})).front());
+  EXPECT_FALSE(must(shard.stages().is_stale(target, late[0], judged, {})));
+}
+
 TEST(Stages, KeepOneEntityForEachNameAndGroup) {
   EnrichedShard shard;
   shard.model().know("Ada", {{"Ada", "", ""}});

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <memory>
 #include <optional>
+#include <ranges>
 #include <set>
 #include <tuple>
 #include <utility>
@@ -43,8 +44,9 @@ Result<RelatedFacts> known_beside(Candidates& graph, const Uuid16& turn, size_t 
 // to whoever ended it.
 Result<std::optional<Ending>> ending_after(Candidates& graph, const pb::EdgeRecord& new_fact,
                                            const pb::EdgeRecord& ended, int64_t ended_us) {
+  constexpr size_t kMostBonds = 250;  // a client may have written any number of them
   const exec::KnownFact beside(new_fact);
-  for (const graph::Bond& bond : exec::bonds_of(ended)) {
+  for (const graph::Bond& bond : exec::bonds_of(ended) | std::views::take(kMostBonds)) {
     const bool is_untrue = bond.untrue_us.has_value();
     if (bond.fact == new_fact.edge_uuid || (!is_untrue && !bond.over_until_us)) continue;
     const auto by = TRY(graph.fact(Uuid16::from_bytes(bond.fact).value_or(Uuid16())));

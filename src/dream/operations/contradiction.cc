@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <array>
+#include <memory>
 #include <span>
 #include <utility>
 #include <vector>
@@ -176,7 +177,8 @@ class Judge {
       text->resize(first_characters(*text, enrich::kMaxTextCharacters).size());
     }
     tokens += estimated_tokens(fact->fact) + estimated_tokens(other->fact) + kTokensPerPair;
-    return TRY(enrich::question_about({txn, store, shard}, *fact, {&*other, 1}));
+    const auto known = std::make_shared<const pb::EdgeRecord>(*std::move(other));
+    return TRY(enrich::question_about({txn, store, shard}, *fact, {&known, 1}));
   }
 
   const DreamStep& step_;

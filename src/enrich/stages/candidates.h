@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <cstdint>
 #include <limits>
+#include <map>
+#include <memory>
 #include <optional>
 #include <span>
 #include <string>
@@ -58,13 +60,17 @@ struct SearchLimits {
 // how many that begin only later.
 inline constexpr size_t kMostOfOneKind = 16;
 
+// A turn may say very much about the same two entities, and each record can have a megabyte. So all
+// that it says of them shares the records. Null if the fact is gone.
+using SharedFact = std::shared_ptr<const pb::EdgeRecord>;
+
 // Known facts by how much a new one may mean for them.
 struct RelatedFacts {
-  std::vector<pb::EdgeRecord> nearest;  // as many as one question can hold
-  size_t close = 0;                     // the first of them: of the same two or the same relation
-  std::vector<pb::EdgeRecord> others;   // that hold, about the same as the first of them
+  std::vector<SharedFact> nearest;  // as many as one question can hold
+  size_t close = 0;                 // the first of them: of the same two or the same relation
+  std::vector<SharedFact> others;   // that hold, about the same as the first of them
   // Of the nearest those that held at the time but have ended, and when, or that never held.
-  std::vector<std::pair<pb::EdgeRecord, int64_t>> ended;
+  std::vector<std::pair<SharedFact, int64_t>> ended;
 };
 
 // Reads records as they were when this was made. One thread uses it.
@@ -91,7 +97,7 @@ class Candidates {
 
   // The entity's name, or its uuid if it has none any more.
   Result<std::string> name_of(const Uuid16& entity);
-  Result<std::optional<pb::EdgeRecord>> fact(const Uuid16& uuid);
+  Result<SharedFact> fact(const Uuid16& uuid);
   Result<std::vector<float>> fact_vector(const Uuid16& uuid);
 
   // Relations that facts about these entities have, each once.
@@ -99,7 +105,7 @@ class Candidates {
 
  private:
   // Whether it is the record of a fact, not of an earlier period, that these scopes may see.
-  bool is_fact(const std::optional<pb::EdgeRecord>& record) const;
+  bool is_fact(const pb::EdgeRecord& record) const;
 
   // The first edges of a list, whose keys end with them.
   Result<std::vector<Uuid16>> edges_in(graph::Cf list, ByteView prefix, size_t limit);
@@ -120,6 +126,7 @@ class Candidates {
   exec::Engine& engine_;
   const SearchScopes scopes_;
   rivize::Txn txn_;
+  std::map<Uuid16, std::weak_ptr<const pb::EdgeRecord>> facts_;  // that somebody may hold
 };
 
 }  // namespace kelbrant::enrich

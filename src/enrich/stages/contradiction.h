@@ -8,6 +8,7 @@
 #include <string>
 
 #include "enrich/stages/ask.h"
+#include "enrich/stages/candidates.h"
 #include "exec/write/changes.h"
 #include "graph/attributes.h"
 #include "graph/error.h"
@@ -27,6 +28,6 @@ inline constexpr Prompts kInvalidation{"invalidation", "invalidation_batch", "in
 
 // What these prompts show of one new fact. The known ones have their numbers from 0 on.
 Result<inference::Json> question_about(const graph::ShardView& at, const pb::EdgeRecord& new_fact,
-                                       std::span<const pb::EdgeRecord> known);
+                                       std::span<const SharedFact> known);
 
 }  // namespace kelbrant::enrich

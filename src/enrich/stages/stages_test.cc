@@ -4,6 +4,8 @@
 #include <set>
 #include <thread>
 
+#include <sys/resource.h>
+
 #include "base/testing/test.h"
 #include "base/text/hex.h"
 #include "enrich/stages/outputs.h"
@@ -110,6 +112,22 @@ TEST(Stages, EndWhatCannotOutliveAFact) {
   shard.tell("2022", "I work at Globex now.");
   EXPECT_THAT(shard.facts(), ElementsAre("Ada LIKES Bob", "Ada WORKS_AT Globex"));
   EXPECT_THAT(shard.facts_as_of("2021-06"), SizeIs(4));
+}
+
+// Otherwise each turn would be asked about four times, the last time while others wait.
+TEST(Stages, JudgeATurnOnceWhereNothingMayEndOtherFacts) {
+  EnrichedShard shard({.temporal = {.propagation_hops = 0}});
+  shard.model().judge("left", "over", "at Acme");
+  shard.model().know("at Acme", {{"Ada", "WORKS_AT", "Acme"}});
+  shard.model().know("left", {{"Ada", "LEFT", "Acme", "now"}});
+  shard.model().know("a car", {{"Acme", "GIVES", "car"}});
+  shard.tell("2021", "at Acme");
+  shard.tell("2023", "left");
+  std::vector<Episode> late{shard.add("2022", "a car")};
+  shard.advance(late, pb::EnrichState::kTemporalExtracted);
+  const pb::EnrichState target = pb::EnrichState::kInvalidated;
+  const Bytes judged = must(must(shard.stages().run(target, late, {})).front());
+  EXPECT_FALSE(must(shard.stages().is_stale(target, late[0], judged, {})));
 }
 
 TEST(Stages, KeepOneEntityForEachNameAndGroup) {
@@ -405,6 +423,28 @@ TEST(Stages, ShowLittleOfLongTextsInTheMemory) {
     is_shown |= call.text.contains("xxxxx");
   }
   EXPECT_TRUE(is_shown);
+}
+
+// The more a turn says of the same two, the more often it is compared with them.
+TEST(Stages, HoldLongFactsInMemoryOnce) {
+  EnrichedShard shard;
+  std::vector<ScriptedFact> few;
+  std::vector<ScriptedFact> many;
+  for (int i = 0; i < 10; ++i) few.push_back({"Ada", fmt::format("IS_{}", i), "tea"});
+  for (int i = 0; i < 150; ++i) many.push_back({"Ada", fmt::format("HAS_{}", i), "tea"});
+  shard.model().know("few", std::move(few));
+  shard.model().know("many", std::move(many));
+  shard.tell("2021", "few");
+  must(shard.engine().execute("MATCH (:Entity)-[f]->(:Entity) SET f.fact = $long",
+                              {{"long", storage::Value(std::string(900'000, 'x'))}}));
+  const auto most_mib = [] {
+    rusage use{};
+    getrusage(RUSAGE_SELF, &use);
+    return use.ru_maxrss / 1024;
+  };
+  const auto before_mib = most_mib();
+  shard.tell("2022", "many");
+  EXPECT_LT(most_mib() - before_mib, 500);
 }
 
 TEST(Stages, KeepHostileTextInsideItsBlock) {

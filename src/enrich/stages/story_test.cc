@@ -2,13 +2,18 @@
 
 #include <algorithm>
 #include <array>
+#include <ctime>
+#include <map>
 #include <numeric>
 
 #include "base/random.h"
 #include "base/testing/test.h"
+#include "base/text/base64.h"
 #include "enrich/stages/testing/enriched_shard.h"
 #include "exec/outcome.h"
+#include "exec/write/facts.h"
 #include "graph/builtins/names.h"
+#include "storage/uuid.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -445,6 +450,46 @@ TEST(Story, EndsWhatGoesWithAJobThatIsLeftMeanwhile) {
     shard.advance(turns);
     EXPECT_THAT(shard.facts(), ElementsAre("Ada LEFT Acme")) << testing::PrintToString(order);
   } while (std::ranges::next_permutation(order).found);
+}
+
+// A client can write that a fact was judged beside others any number of times.
+TEST(Story, ReadsOnlySomeOfWhatMayHaveEndedAFact) {
+  EnrichedShard shard;
+  shard.model().know("at Acme", {{"Ada", "WORKS_AT", "Acme"}});
+  shard.model().know("left", {{"Ada", "LEFT", "Acme", "now"}});
+  shard.model().know("tea", {{"Ada", "LIKES", "tea"}});
+  shard.model().know("a car", {{"Acme", "GIVES", "car"}});
+  shard.model().judge("left", "over", "at Acme");
+  shard.tell("2021", "at Acme");
+  shard.tell("2023", "left");
+  shard.tell("2024", "tea");
+  std::map<std::string, pb::EdgeRecord> facts;
+  for (pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+    facts[shard.shown(fact)] = std::move(fact);
+  }
+  const pb::EdgeRecord& job = facts.at("Ada WORKS_AT Acme");
+  const pb::EdgeRecord& tea = facts.at("Ada LIKES tea");
+  const auto remember = [&](const pb::EdgeRecord& fact, const graph::History& history) {
+    must(shard.engine().execute("MATCH ()-[f {uuid: $fact}]->() SET f.fact_history = $history",
+                                {{"fact", storage::Value(storage::uuid_text(exec::uuid_of(fact)))},
+                                 {"history", storage::Value(to_base64(wire::encode(history)))}}));
+  };
+  graph::History often;
+  for (int64_t i = 0; i < 4000; ++i) {
+    often.tellings.push_back({.said_us = at("2024") + i * 1'000'000});
+  }
+  remember(tea, often);
+  const graph::Bond over{.fact = tea.edge_uuid, .over_until_us = graph::kForever};
+  remember(job, {{{.said_us = at("2021")}}, std::vector(20'000, over)});
+
+  const auto computed_s = [] {
+    timespec time{};
+    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &time);
+    return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) / 1e9;
+  };
+  const double before_s = computed_s();
+  shard.tell("2022", "a car");
+  EXPECT_LT(computed_s() - before_s, 3);
 }
 
 TEST(Story, LetsTheLastWordCountInALongSession) {

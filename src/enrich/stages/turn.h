@@ -23,6 +23,12 @@ size_t characters(std::string_view text);
 inline constexpr size_t kMaxNameCharacters = 256;
 inline constexpr size_t kMaxTextCharacters = 2000;
 
+// What models are shown of a text in the memory. Clients may have stored a megabyte, and a turn can
+// raise hundreds of questions about it.
+inline std::string excerpt(std::string_view text) {
+  return std::string(first_characters(text, kMaxTextCharacters));
+}
+
 // What one question can hold of a turn.
 inline constexpr size_t kWindowCharacters = 8000;
 inline std::string_view truncate_source_message(std::string_view text) {

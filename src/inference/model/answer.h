@@ -218,7 +218,7 @@ struct AnswerPart<T> {
     required.push_back(field.name);  // providers refuse optional members
   }
 
-  // Reads a missing member as null: models that are not held to the schema leave nulls out.
+  // A missing member counts as null.
   template <typename M>
   static Decoded decode_field(const Json& value, T& out, const AnswerField<T, M>& field,
                               const std::string& place) {

@@ -83,7 +83,7 @@ Result<RawPackMountPage> read_group_mount_raw_rows_page(Txn& txn, const Store& s
                                                         std::optional<ByteView> after,
                                                         size_t page_size);
 
-// The groups that have mounted the pack.
+// The groups that have mounted the pack, as its keys name them: long names are cut.
 Result<std::vector<std::string>> groups_with_mount(Txn& txn, const Store& store, ByteView cid);
 
 using PackConflict = std::optional<pb::PackMetaConflict>;

@@ -245,8 +245,8 @@ Result<> in_bring_up(const Outcome<>& done) {
 
 Result<> open_cluster_node(Node& node) {
   TRY(in_bring_up(identify(node)));
-  // A new directory keeps the id and the peers that it is opened with. If the address is taken,
-  // they may be wrong as well, so neither is stored.
+  // A new directory keeps the id that it is opened with. If the address is taken, that may be wrong
+  // as well, so it is not stored.
   const auto owner = FileSystem::real().stat(node.config.data_dir + "/node-id");
   if (!owner && owner.error().is_not_found()) {
     node.listener.emplace(TRY(edge::Listener::bind(node.config.listen)));

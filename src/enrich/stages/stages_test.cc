@@ -713,5 +713,20 @@ TEST(Stages, KnowWhoSaysI) {
               HasSubstr(R"(Earlier turns: ["Max: I am Max.", "Hello."])"));
 }
 
+TEST(Stages, LeaveNoFactsOfATurnThatIsGivenUpBeforeTheyAreJudged) {
+  EnrichedShard shard;
+  for (const std::string home : {"Ghent", "Bruges"}) {
+    shard.model().know(home, {{"Ada", "LIVES_IN", home}});
+  }
+  shard.tell("2021", "Ghent");
+  std::vector<Episode> turn{shard.add("2022", "Bruges")};
+  shard.advance(turn, pb::EnrichState::kTemporalExtracted);
+  EXPECT_THAT(shard.facts(), SizeIs(2));
+  shard.commit(pb::EnrichState::kFailed, turn.front(), "rubbish");
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Ghent"));
+  shard.replay(turn.front());
+  EXPECT_THAT(shard.facts(), SizeIs(2)) << "nobody calls the old home over";
+}
+
 }  // namespace
 }  // namespace kelbrant::enrich

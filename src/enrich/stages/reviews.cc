@@ -220,9 +220,16 @@ namespace {
 Result<std::optional<std::string>> ask_reviewer(const StageTools& tools,
                                                 const pb::EnrichCheckpoint& checkpoint,
                                                 const inference::ChatRequest& request) {
-  auto reply = tools.backend.chat(request, tools.options);
-  if (reply) return std::move(reply->text);
   const std::string who = request.role->canonical_name();
+  // Turns that were added together have the same session reviewed one after the other.
+  const std::string question =
+      fmt::format("{}\n{}\n{}", who, request.model, request.messages.front().content);
+  if (auto known = tools.answered.find(question)) return known;
+  auto reply = tools.backend.chat(request, tools.options);
+  if (reply) {
+    tools.answered.add(question, reply->text);
+    return std::move(reply->text);
+  }
   if (checkpoint.attempt + 1 < kRetries.attempts || tools.options.stop.stop_requested()) {
     return fail(stage_failed(who + ": " + reply.error().message()));
   }

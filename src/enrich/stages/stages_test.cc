@@ -652,6 +652,15 @@ TEST(Stages, ReviewSessions) {
     }));
   }
   EXPECT_THAT(shard.nodes("Review"), SizeIs(3));
+
+  std::vector<Episode> first{shard.add("2021", "One", {.session_id = "together"})};
+  std::vector<Episode> second{shard.add("2021", "Two", {.session_id = "together"})};
+  shard.model().take_calls();
+  shard.advance(first);
+  shard.advance(second);
+  EXPECT_EQ(std::ranges::count(shard.model().take_calls(), PipelineRole::kReviewer,
+                               [](const auto& call) { return call.role.kind(); }),
+            1);
 }
 
 TEST(Stages, CutTextsIntoWindowsThatOverlap) {

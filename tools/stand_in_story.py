@@ -75,7 +75,8 @@ class Story:
                 for name in names]
 
     def facts_in(self, question):
-        numbers = {entity["name"]: entity["number"] for entity in question["Entities"]}
+        numbers = {entity.get("in the text", entity["name"]): entity["number"]
+                   for entity in question["Entities"]}
         return [{"source": numbers[source], "relation": relation, "target": numbers[target],
                  "fact": fact["fact"]}
                 for fact in self.known_facts(question) for source, relation, target in [fact["edge"]]

@@ -53,6 +53,15 @@ void Asker::shorten(std::vector<Question>& questions) {
   }
 }
 
+std::string Asker::key_of(const Prompts& prompts, const Question& question) const {
+  Json parts = {role_.canonical_name(), model_, question.context};
+  for (const PromptRole& prompt : {prompts.single, prompts.batch, prompts.flush}) {
+    parts.push_back(prompt.canonical_name());
+    parts.push_back(prompts_.newest_version(prompt).value_or(""));
+  }
+  return inference::to_text(parts);
+}
+
 std::vector<Asker::SharedRequest> Asker::shared_requests(
     const Prompts& prompts, std::span<const Question> questions) const {
   std::vector<SharedRequest> requests;

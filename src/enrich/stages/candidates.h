@@ -83,6 +83,11 @@ class Candidates {
                                                                 std::span<const float> vector,
                                                                 const SearchLimits& limits);
 
+  // Whom and what somebody may speak of: himself, those whom his words name, and those about whom
+  // and himself something is known, people first. Their summaries are short.
+  Result<std::vector<EntityCandidate>> known_around(std::string_view speaker,
+                                                    std::string_view text);
+
   // The facts between the same two entities, whichever way round, then those with the same relation
   // and source, then a few that share neither but are near in meaning, then the `count` that are
   // nearest in meaning of those that share the source, and of those that share the target. Those
@@ -96,6 +101,8 @@ class Candidates {
   Result<std::vector<Uuid16>> lookup_similar_episodes(std::string_view text, const Uuid16& episode,
                                                       size_t count);
 
+  // Nothing if it is gone.
+  Result<std::optional<pb::NodeRecord>> entity(const Uuid16& uuid);
   // The entity's name, or its uuid if it has none any more.
   Result<std::string> name_of(const Uuid16& entity);
   Result<SharedFact> fact(const Uuid16& uuid);

@@ -56,12 +56,14 @@ struct ExtractedEntity {
   std::string entity_type;
   std::string summary;
   std::vector<uint32_t> windows;  // of the text, in which it was found
+  std::optional<Uuid16> known;  // the one in the graph that the turn means by it, if that is clear
 
   static constexpr std::string_view kName = "ExtractedEntity";
   static constexpr auto fields() {
     return std::tuple(
         field("name", &ExtractedEntity::name), field("entity_type", &ExtractedEntity::entity_type),
-        field("summary", &ExtractedEntity::summary), field("windows", &ExtractedEntity::windows));
+        field("summary", &ExtractedEntity::summary), field("windows", &ExtractedEntity::windows),
+        field("known", &ExtractedEntity::known));
   }
 };
 

@@ -122,6 +122,11 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
     const bool is_provided = uses_provided_entities(episodes[i].second);
     for (ResolutionPlanItem& item : plans[i].items) {
       item.vector.values = std::move(*vector++);
+      // Whoever has read the turn knows it best.
+      if (item.entity.known) {
+        item.existing = item.entity.known;
+        continue;
+      }
       item.candidates = TRY(
           graph.lookup_entity_candidates(item.entity.name, item.vector.values, name_limits(tools)));
       if (is_provided) {

@@ -87,7 +87,7 @@ Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Epi
   const uint64_t version = roles_->version();
   Failures failures;
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
-                         configuration_, options,   failures,  reflexion_is_away_};
+                         configuration_, options,   failures,  answered_};
   const auto run_stage = [&]() -> Result<std::vector<Bytes>> {
     switch (target) {
       case pb::EnrichState::kContextRetrieved:
@@ -148,7 +148,7 @@ Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, By
                               const inference::CallOptions& options) const {
   Failures failures;  // of questions, which are not asked here
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
-                         configuration_, options,   failures,  reflexion_is_away_};
+                         configuration_, options,   failures,  answered_};
   if (target == pb::EnrichState::kEntitiesResolved) {
     return plan_candidates_stale(tools, episode, TRY(from_blob<ResolutionPlan>(output)));
   }

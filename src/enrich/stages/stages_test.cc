@@ -361,7 +361,7 @@ TEST(Stages, AskAloneWhatACallForSeveralLeavesOut) {
   EXPECT_EQ(std::ranges::count_if(outcomes, [](const auto& one) { return one.has_value(); }), 2);
 }
 
-TEST(Stages, PayForNoExtractionWhileReflexionIsAway) {
+TEST(Stages, PayOnceForWhatTheyHaveAsked) {
   EnrichedShard shard;
   shard.model().know("Ada", {{"Ada", "LIKES", "tea"}});
   std::vector<Episode> turn{shard.add("2021", "Ada")};
@@ -371,9 +371,8 @@ TEST(Stages, PayForNoExtractionWhileReflexionIsAway) {
                           3);
   const auto target = pb::EnrichState::kEntitiesExtracted;
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(shard.stages().run(target, turn, {}));
-  EXPECT_EQ(count(shard.model().take_calls())[PipelineRole::kExtractor], 1);
   for (int i = 0; i < 2; ++i) EXPECT_OK(shard.stages().run(target, turn, {}));
-  EXPECT_EQ(count(shard.model().take_calls())[PipelineRole::kReflexion], 3) << "one to see";
+  EXPECT_EQ(count(shard.model().take_calls())[PipelineRole::kExtractor], 1);
 }
 
 TEST(Stages, AskWithThePromptThatWasChanged) {

@@ -182,7 +182,9 @@ Json ScriptedModel::facts_in(const Lines& question) const {
   const std::string text = question.at("Text");
   const auto number_of = [&](std::string_view name) -> Json {
     for (const Json& entity : question.at("Entities")) {
-      if (entity["name"] == name) return entity["number"];
+      if (entity["name"] == name || entity.value("in the text", "") == name) {
+        return entity["number"];
+      }
     }
     return -1;
   };

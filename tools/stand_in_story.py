@@ -115,15 +115,17 @@ def parroted(schema, prompt):
 
 
 def questions_in(data):
-    """The named lines of each question. There is only one, unless they are numbered."""
+    """The named lines of each question. There is only one, unless they are numbered. What stands before
+    the first number is for all."""
     questions = [{}]
-    is_numbered = False
+    shared = None
     for line in data.splitlines():
         numbered = re.match(r"Number \d+(, )?", line)
         if numbered:
-            if is_numbered:
-                questions.append({})
-            is_numbered = True
+            if shared is None:
+                shared = dict(questions[0])
+            else:
+                questions.append(dict(shared))
             line = line[numbered.end():]
         name, colon, value = line.partition(": ")
         if colon:

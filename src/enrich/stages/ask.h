@@ -95,13 +95,11 @@ class Asker {
   template <inference::Answer A>
   Result<std::vector<A>> ask(const Prompts& prompts, std::vector<Question> questions) const {
     shorten(questions);
-    std::vector<std::string> keys;
     std::vector<std::optional<A>> slots;
     std::vector<size_t> open;
     std::vector<Question> asked;
     for (const Question& question : questions) {
-      keys.push_back(key_of(prompts, question));
-      slots.push_back(known_answer<A>(keys.back()));
+      slots.push_back(answered<A>(prompts, question));
       if (slots.back()) continue;
       open.push_back(slots.size() - 1);
       asked.push_back(question);
@@ -115,7 +113,7 @@ class Asker {
         const size_t place = open[first + answer.index];
         if (slots[place]) continue;
         slots[place] = static_cast<A&&>(answer);
-        remember(keys[place], *slots[place]);
+        remember(prompts, questions[place], *slots[place]);
       }
     }
 
@@ -126,7 +124,7 @@ class Asker {
         Result<A> alone = ask_alone<A>(prompts, questions[i]);
         if (alone) {
           slots[i] = *std::move(alone);
-          remember(keys[i], *slots[i]);
+          remember(prompts, questions[i], *slots[i]);
         } else if (is_fault_of_episode(alone.error())) {
           failures_.emplace(episode, std::move(alone).error());
         } else {
@@ -139,6 +137,20 @@ class Asker {
     return answers;
   }
 
+  // What was answered lately to such a question, or to a part of another that comes to the same.
+  template <inference::Answer A>
+  std::optional<A> answered(const Prompts& prompts, const Question& question) const {
+    const auto text = answered_ ? answered_->find(key_of(prompts, question)) : std::nullopt;
+    const auto json = text ? inference::parse_json(*text) : fail(std::string());
+    auto answer = json ? inference::from_json_value<A>(*json) : fail(std::string());
+    return answer ? std::optional(*std::move(answer)) : std::nullopt;
+  }
+  template <inference::Answer A>
+  void remember(const Prompts& prompts, const Question& question, const A& answer) const {
+    if (!answered_) return;
+    answered_->add(key_of(prompts, question), inference::to_text(inference::to_json_value(answer)));
+  }
+
  private:
   using PromptRole = inference::PromptRole;
 
@@ -146,18 +158,6 @@ class Asker {
   Result<A> ask_alone(const Prompts& prompts, const Question& question) const {
     const auto request = TRY(render(prompts.single, question.context));
     return TRY(inference::structured<A>(backend_, request, options_));
-  }
-
-  template <inference::Answer A>
-  std::optional<A> known_answer(std::string_view key) const {
-    const auto text = answered_ ? answered_->find(key) : std::nullopt;
-    const auto json = text ? inference::parse_json(*text) : fail(std::string());
-    auto answer = json ? inference::from_json_value<A>(*json) : fail(std::string());
-    return answer ? std::optional(*std::move(answer)) : std::nullopt;
-  }
-  template <inference::Answer A>
-  void remember(std::string_view key, const A& answer) const {
-    if (answered_) answered_->add(key, inference::to_text(inference::to_json_value(answer)));
   }
 
   // Everything on which an answer depends.

@@ -100,29 +100,29 @@ TEST(Stages, MarkAConflictWithWhatWasKnownInOtherWords) {
 TEST(Stages, EndWhatCannotOutliveAFact) {
   EnrichedShard shard;
   ScriptedModel& model = shard.model();
-  model.replace("WORKS_AT");
+  model.judge("has closed", "over", "WORKS_AT; Acme");
   model.judge("No longer true: Ada; WORKS_AT; Acme", "over", "LEADS; design");
   model.judge("No longer true: Ada; LEADS; design", "over", "REPORTS_TO; Bob");
   model.know("I lead design at Acme for Bob.", {{"Ada", "WORKS_AT", "Acme"},
                                                 {"Ada", "LEADS", "design"},
                                                 {"Ada", "REPORTS_TO", "Bob"},
                                                 {"Ada", "LIKES", "Bob"}});
-  model.know("I work at Globex now.", {{"Ada", "WORKS_AT", "Globex", "now"}});
+  model.know("Acme has closed.", {{"Acme", "CEASED", "trading", "now"}});
   shard.tell("2021", "I lead design at Acme for Bob.");
-  shard.tell("2022", "I work at Globex now.");
-  EXPECT_THAT(shard.facts(), ElementsAre("Ada LIKES Bob", "Ada WORKS_AT Globex"));
+  shard.tell("2022", "Acme has closed.");
+  EXPECT_THAT(shard.facts(), ElementsAre("Acme CEASED trading", "Ada LIKES Bob"));
   EXPECT_THAT(shard.facts_as_of("2021-06"), SizeIs(4));
 }
 
 // Otherwise each turn would be asked about four times, the last time while others wait.
 TEST(Stages, JudgeATurnOnceWhereNothingMayEndOtherFacts) {
   EnrichedShard shard({.temporal = {.propagation_hops = 0}});
-  shard.model().judge("left", "over", "at Acme");
+  shard.model().judge("closed", "over", "at Acme");
   shard.model().know("at Acme", {{"Ada", "WORKS_AT", "Acme"}});
-  shard.model().know("left", {{"Ada", "LEFT", "Acme", "now"}});
-  shard.model().know("a car", {{"Acme", "GIVES", "car"}});
+  shard.model().know("closed", {{"Acme", "CEASED", "trading", "now"}});
+  shard.model().know("a car", {{"Ada", "DRIVES", "car"}});
   shard.tell("2021", "at Acme");
-  shard.tell("2023", "left");
+  shard.tell("2023", "closed");
   std::vector<Episode> late{shard.add("2022", "a car")};
   shard.advance(late, pb::EnrichState::kTemporalExtracted);
   const pb::EnrichState target = pb::EnrichState::kInvalidated;

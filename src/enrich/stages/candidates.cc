@@ -45,7 +45,7 @@ constexpr size_t kMostSearched = 2000;
 
 // Facts that share no entity with the new one, but say something like it.
 constexpr size_t kMostAlike = 5;
-constexpr float kMinAlike = 0.5F;
+constexpr float kMinAlike = 0.55F;
 
 // A word in more episodes says nothing about what they have in common.
 constexpr uint64_t kMaxEpisodesOfWord = 1000;

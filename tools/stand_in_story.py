@@ -75,7 +75,8 @@ class Story:
                 for name in names]
 
     def facts_in(self, question):
-        numbers = {entity["name"]: entity["number"] for entity in question["Entities"]}
+        numbers = {entity.get("in the text", entity["name"]): entity["number"]
+                   for entity in question["Entities"]}
         return [{"source": numbers[source], "relation": relation, "target": numbers[target],
                  "fact": fact["fact"]}
                 for fact in self.known_facts(question) for source, relation, target in [fact["edge"]]
@@ -114,15 +115,17 @@ def parroted(schema, prompt):
 
 
 def questions_in(data):
-    """The named lines of each question. There is only one, unless they are numbered."""
+    """The named lines of each question. There is only one, unless they are numbered. What stands before
+    the first number is for all."""
     questions = [{}]
-    is_numbered = False
+    shared = None
     for line in data.splitlines():
         numbered = re.match(r"Number \d+(, )?", line)
         if numbered:
-            if is_numbered:
-                questions.append({})
-            is_numbered = True
+            if shared is None:
+                shared = dict(questions[0])
+            else:
+                questions.append(dict(shared))
             line = line[numbered.end():]
         name, colon, value = line.partition(": ")
         if colon:

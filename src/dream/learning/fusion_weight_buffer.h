@@ -13,8 +13,8 @@
 #include <utility>
 #include <vector>
 
+#include "base/recent_map.h"
 #include "base/threads/mutex.h"
-#include "dream/learning/recent_map.h"
 #include "dream/learning/uuid_pair.h"
 #include "graph/learning/fusion.h"
 #include "graph/types.h"

@@ -92,6 +92,7 @@ struct ConsolidationVerdict {
 struct Episode {
   Uuid16 uuid;
   int64_t said_us = 0;
+  std::string speaker;
   std::string text;
 };
 using Episodes = std::vector<Episode>;
@@ -109,8 +110,17 @@ Episode read_episode(const Uuid16& uuid, const pb::NodeRecord& node) {
   if (!node.summary.empty()) {
     text.append(" ").append(first_characters(node.summary, enrich::kMaxTextCharacters));
   }
-  return {uuid, exec::search::NodeFields(node).valid_at_us.value_or(node.created_at_us),
+  const exec::search::NodeFields fields(node);
+  const std::string* const actor = text_at(node.attributes, graph::kOriginActor);
+  // That of a document is its number.
+  const bool has_name = actor && fields.source_class != pb::SourceClass::kDocument;
+  return {uuid, fields.valid_at_us.value_or(node.created_at_us),
+          std::string(enrich::speaker_of(has_name ? *actor : "", fields.source_class)),
           std::move(text)};
+}
+
+std::string line_of(const Episode& episode) {
+  return fmt::format("{}: {}\n", episode.speaker, episode.text);
 }
 
 Result<Window> next_window(const DreamStep& step) {
@@ -118,18 +128,18 @@ Result<Window> next_window(const DreamStep& step) {
   if (step.checkpoint) after = Uuid16::from_bytes(*step.checkpoint);
   Window window;
   size_t characters = 0;
-  TRY(each_unconsolidated_episode(
-      step.engine->store(), step.engine->shard(), step.group_id, after,
-      [&](const Uuid16& uuid, const pb::NodeRecord& node) {
-        Episode episode = read_episode(uuid, node);
-        characters += enrich::characters(episode.text) + 1;  // and the end of the line
-        const size_t count = window.episodes.size();
-        window.is_last =
-            count < kMinEpisodes || (count < kMaxWindow && characters <= kMaxQuestionCharacters);
-        if (!window.is_last) return storage::Walk::kStop;
-        window.episodes.push_back(std::move(episode));
-        return storage::Walk::kContinue;
-      }));
+  const auto visit = [&](const Uuid16& uuid, const pb::NodeRecord& node) {
+    Episode episode = read_episode(uuid, node);
+    characters += enrich::characters(line_of(episode));
+    const size_t count = window.episodes.size();
+    window.is_last =
+        count < kMinEpisodes || (count < kMaxWindow && characters <= kMaxQuestionCharacters);
+    if (!window.is_last) return storage::Walk::kStop;
+    window.episodes.push_back(std::move(episode));
+    return storage::Walk::kContinue;
+  };
+  TRY(each_unconsolidated_episode(step.engine->store(), step.engine->shard(), step.group_id, after,
+                                  visit));
   return window;
 }
 
@@ -149,8 +159,10 @@ Result<std::optional<ConsolidationVerdict>> summarize(const Dreamer& dreamer,
   std::string material;
   uint64_t tokens = 0;
   for (const Episode& episode : episodes) {
-    shown.push_back({{"time", enrich::shown_time(episode.said_us)}, {"content", episode.text}});
-    material.append(episode.text).push_back('\n');
+    shown.push_back({{"time", enrich::shown_time(episode.said_us)},
+                     {"speaker", episode.speaker},
+                     {"content", episode.text}});
+    material += line_of(episode);
     tokens += estimated_tokens(episode.text);
   }
   if (enrich::characters(material) > kMaxQuestionCharacters) return std::nullopt;

@@ -142,7 +142,7 @@ class Judge {
     std::vector<enrich::Question> questions;
     uint64_t tokens = 0;
     for (const Pair& pair : pairs) {
-      auto question = TRY(question_for(pair, tokens));
+      auto question = TRY(question_for(pair, static_cast<int64_t>(asked.size()), tokens));
       if (!question) continue;
       questions.push_back({asked.size(), *std::move(question)});
       asked.push_back(pair);
@@ -156,7 +156,7 @@ class Judge {
     for (size_t i = 0; verdicts && i < asked.size(); ++i) {
       const enrich::InvalidationVerdict& verdict = (*verdicts)[i];
       for (const auto* numbers : {&verdict.over, &verdict.untrue, &verdict.unclear}) {
-        if (!std::ranges::count(*numbers, 0)) continue;
+        if (!std::ranges::count(*numbers, static_cast<int64_t>(i))) continue;
         disputed_.push_back(asked[i]);
         break;
       }
@@ -166,7 +166,8 @@ class Judge {
 
  private:
   // Nothing if one of the facts has gone. Otherwise its price is added to the tokens.
-  Result<std::optional<inference::Json>> question_for(const Pair& pair, uint64_t& tokens) const {
+  Result<std::optional<inference::Json>> question_for(const Pair& pair, int64_t number,
+                                                      uint64_t& tokens) const {
     const graph::Store& store = step_.engine->store();
     const uint32_t shard = step_.engine->shard();
     rivize::Txn txn = store.begin();
@@ -178,7 +179,8 @@ class Judge {
     }
     tokens += estimated_tokens(fact->fact) + estimated_tokens(other->fact) + kTokensPerPair;
     const auto known = std::make_shared<const pb::EdgeRecord>(*std::move(other));
-    return TRY(enrich::question_about({txn, store, shard}, *fact, {&known, 1}));
+    return TRY(enrich::question_about({txn, store, shard}, *fact, {&known, 1},
+                                      [&](const pb::EdgeRecord&) { return number; }));
   }
 
   const DreamStep& step_;

@@ -161,7 +161,8 @@ TEST_F(OperationsTest, ConsolidationPassesOverOnlyWhatTheModelCannotAnswer) {
 }
 
 TEST_F(OperationsTest, ConsolidationGivesUpAModelThatAnswersNothing) {
-  model->answer("EPISODES", "Certainly! Here is what I found.");
+  model->answer("turn 7\"\n", "Certainly! Here is what I found.");
+  model->answer("EPISODES", R"({"error": "too many requests"})");
   put_episodes(100);
   const DreamStep step{
       .engine = shard.engine(), .group_id = "g1", .now_us = clock.now_us(), .dreamer = &dreamer};
@@ -176,15 +177,20 @@ TEST_F(OperationsTest, ConsolidationReadsWholeTurnsInTheirOrder) {
     pb::NodeRecord turn =
         exec::episode(number, std::string("I work at ") + place, number == 3 ? 2'000'000 : 3);
     turn.name = "I work";
-    if (number == 3) turn.summary = "A new job.";
+    if (number == 3) {
+      turn.summary = "A new job.";
+      turn.attributes.insert_or_assign("origin_actor_id", pb::PValue::string_value("user:ada"));
+    }
     shard.put(std::move(turn));
   }
   shard.put(exec::episode(5, std::string(9'000, 'x'), 1));
   EXPECT_EQ(run(consolidate), 21);
-  EXPECT_THAT(
-      model->prompts.back(),
-      testing::HasSubstr("18. Thursday 1970-01-01T00:00:00Z: \"I work at Acme\"\n"
-                         "19. Thursday 1970-01-01T00:00:02Z: \"I work at Globex A new job.\"\n"));
+  EXPECT_THAT(model->prompts.back(),
+              testing::HasSubstr(
+                  R"(18. Thursday 1970-01-01T00:00:00Z, "the user": "I work at Acme")"
+                  "\n"
+                  R"(19. Thursday 1970-01-01T00:00:02Z, "ada": "I work at Globex A new job.")"
+                  "\n"));
   EXPECT_THAT(model->prompts.back(), testing::Not(testing::HasSubstr(std::string(2'001, 'x'))));
   const exec::Engine& engine = *shard.engine();
   rivize::Txn txn = engine.store().begin();

@@ -9,8 +9,8 @@
 #include <vector>
 
 #include "base/hash/blake3.h"
+#include "base/recent_map.h"
 #include "base/threads/mutex.h"
-#include "dream/learning/recent_map.h"
 #include "graph/types.h"
 
 namespace kelbrant::dream {

@@ -5,7 +5,7 @@
 #include <map>
 #include <utility>
 
-#include "dream/learning/recent_map.h"
+#include "base/recent_map.h"
 #include "graph/builtins/vector_kinds.h"
 #include "graph/rows.h"
 #include "index/vector/cosine.h"

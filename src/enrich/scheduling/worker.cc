@@ -283,8 +283,14 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::record_failure(const Episode& 
     } else if (attempt < kRetries.attempts) {
       batch.add(park_episode(std::move(failed), attempt, with_.node_id, now_us));
     } else {
+      exec::GraphChanges changes(
+          batch, failed.second.group_id,
+          graph::record_acl_tag(failed.second.filter_snapshot, failed.second.group_id));
+      Bytes text =
+          TRY(with_.stages->write(changes, pb::EnrichState::kFailed, failed, error.message()));
       const pb::EnrichState target = next_state(failed.second.state);
-      batch.add(give_up_episode(std::move(failed), target, error.message()));
+      batch.add(give_up_episode(std::move(failed), target, std::move(text)));
+      std::move(changes).finish();
     }
     return {};
   };

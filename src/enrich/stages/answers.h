@@ -16,12 +16,14 @@ struct EntityAnswer {
   std::string name;
   std::optional<std::string> type;
   std::optional<std::string> summary;
+  std::optional<int64_t> known;  // the number of the known one that it is
 
   static constexpr std::string_view kName = "Entity";
   static constexpr auto fields() {
     using inference::field;
     return std::tuple(field("name", &EntityAnswer::name), field("type", &EntityAnswer::type),
-                      field("summary", &EntityAnswer::summary));
+                      field("summary", &EntityAnswer::summary),
+                      field("known", &EntityAnswer::known));
   }
 };
 

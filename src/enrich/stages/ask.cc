@@ -1,6 +1,7 @@
 #include "enrich/stages/ask.h"
 
 #include <algorithm>
+#include <set>
 
 #include "base/text/excerpt.h"
 #include "enrich/stages/turn.h"
@@ -52,6 +53,15 @@ void Asker::shorten(std::vector<Question>& questions) {
   }
 }
 
+std::string Asker::key_of(const Prompts& prompts, const Question& question) const {
+  Json parts = {role_.canonical_name(), model_, question.context};
+  for (const PromptRole& prompt : {prompts.single, prompts.batch, prompts.flush}) {
+    parts.push_back(prompt.canonical_name());
+    parts.push_back(prompts_.newest_version(prompt).value_or(""));
+  }
+  return inference::to_text(parts);
+}
+
 std::vector<Asker::SharedRequest> Asker::shared_requests(
     const Prompts& prompts, std::span<const Question> questions) const {
   std::vector<SharedRequest> requests;
@@ -86,14 +96,17 @@ void Asker::share(const Prompts& prompts, std::span<const Question> questions,
 Result<inference::ChatRequest> Asker::request_for(const Prompts& prompts,
                                                   std::span<const Question> questions) const {
   Json items = Json::array();
+  std::set<Json> candidates;  // each once, for templates that show them to all questions
   for (size_t i = 0; i < questions.size(); ++i) {
     Json item = questions[i].context;
     item["index"] = i;
     item["begins_turn"] = i == 0 || !is_of_turn(questions[i], questions[i - 1]);
+    const Json* const known = inference::find_member(item, "candidates");
+    if (known) candidates.insert(known->begin(), known->end());
     items.push_back(std::move(item));
   }
   return render(is_of_one_episode(questions) ? prompts.batch : prompts.flush,
-                {{"items", std::move(items)}});
+                {{"items", std::move(items)}, {"candidates", candidates}});
 }
 
 Result<inference::ChatRequest> Asker::render(PromptRole prompt, const Json& context) const {

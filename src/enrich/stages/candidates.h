@@ -68,7 +68,7 @@ using SharedFact = std::shared_ptr<const pb::EdgeRecord>;
 // Known facts by how much a new one may mean for them.
 struct RelatedFacts {
   std::vector<SharedFact> nearest;  // as many as one question can hold
-  size_t close = 0;                 // the first of them: of the same two or the same relation
+  size_t close = 0;                 // the first of them, without what only shares an entity
   std::vector<SharedFact> others;   // that hold, about the same as the first of them
   // Of the nearest those that held at the time but have ended, and when, or that never held.
   std::vector<std::pair<SharedFact, int64_t>> ended;
@@ -85,9 +85,15 @@ class Candidates {
                                                                 std::span<const float> vector,
                                                                 const SearchLimits& limits);
 
+  // Whom and what somebody may speak of: himself, those whom his words name, and those about whom
+  // and himself something is known, people first. Their summaries are short.
+  Result<std::vector<EntityCandidate>> known_around(std::string_view speaker,
+                                                    std::string_view text);
+
   // The facts between the same two entities, whichever way round, then those with the same relation
-  // and source, then the `count` that are nearest in meaning of those that share the source, and of
-  // those that share the target. Those come first that hold at a time, and then the nearest to it.
+  // and source, then a few that share neither but are near in meaning, then the `count` that are
+  // nearest in meaning of those that share the source, and of those that share the target. Those
+  // come first that hold at a time, and then the nearest to it.
   // `admits` is told whether a fact is one of the first.
   Result<RelatedFacts> related_facts(
       const pb::EdgeRecord& fact, int64_t at_us, std::span<const float> vector, size_t count,

@@ -5,6 +5,7 @@
 #include <map>
 #include <utility>
 
+#include <fmt/core.h>
 #include <unicode/uchar.h>
 
 #include "base/log.h"
@@ -36,18 +37,27 @@ std::string trimmed(std::string_view text, size_t max_characters) {
   return std::string(first_characters(trim_white_space(text), max_characters));
 }
 
-// The entities of an episode, each name once.
+// The entities of an episode, each once: those of the same name are the same, unless they are known
+// as different ones.
 class EntityList {
  public:
-  void add(const EntityAnswer& found, std::optional<uint32_t> window) {
+  void add(const EntityAnswer& found, std::optional<uint32_t> window,
+           std::optional<Uuid16> who = {}) {
     ExtractedEntity entity{.name = trimmed(found.name, kMaxNameCharacters),
                            .entity_type = trimmed(found.type.value_or(""), kMaxNameCharacters),
-                           .summary = trimmed(found.summary.value_or(""), kMaxTextCharacters)};
+                           .summary = trimmed(found.summary.value_or(""), kMaxTextCharacters),
+                           .known = who};
     if (entity.name.empty()) return;
-    const auto [place, is_new] =
-        places_.try_emplace(graph::normalize_name(entity.name), entities_.size());
-    if (is_new) entities_.push_back(entity);
-    ExtractedEntity& known = entities_[place->second];
+    std::vector<size_t>& namesakes = places_[graph::normalize_name(entity.name)];
+    auto place = std::ranges::find_if(namesakes, [&](size_t one) {
+      return !who || !entities_[one].known || entities_[one].known == who;
+    });
+    if (place == namesakes.end()) {
+      place = namesakes.insert(place, entities_.size());
+      entities_.push_back(entity);
+    }
+    ExtractedEntity& known = entities_[*place];
+    if (!known.known) known.known = who;
     if (known.entity_type.empty()) known.entity_type = std::move(entity.entity_type);
     if (known.summary.empty()) known.summary = std::move(entity.summary);
     if (window && std::ranges::find(known.windows, *window) == known.windows.end()) {
@@ -66,7 +76,7 @@ class EntityList {
 
  private:
   std::vector<ExtractedEntity> entities_;
-  std::map<std::string, size_t> places_;  // by normalized name
+  std::map<std::string, std::vector<size_t>> places_;  // by normalized name
 };
 
 // A part of a turn that is asked about on its own.
@@ -100,17 +110,16 @@ Result<std::vector<SessionContext>> contexts_of(const StageTools& tools, Episode
   return contexts;
 }
 
-// The second look needs the answers of the first, which are paid for in vain while its own model is
-// away. So after an outage that model is first asked about a turn of one word.
-Result<> check_reflexion(const StageTools& tools, const StageProvenance& reflexion) {
-  if (!tools.reflexion_is_away) return {};
-  Failures ignored;  // only an outage matters
-  const Asker asker(tools.prompts, tools.backend, tools.options, ignored,
-                    inference::PipelineRole::kReflexion, reflexion.model_id);
-  const Json turn = SessionContext().context("test", "");
-  TRY(asker.ask<EntitiesAnswer>(kMissedEntities,
-                                {{0, {{"turn", turn}, {"entities", Json::array()}}}}));
-  return {};
+// By the name that the memory knows, so that facts about the same have the same name in them.
+Result<Json> shown_entity(Candidates& graph, const ResolvedEntity& entity, size_t number) {
+  constexpr size_t kSummaryCharacters = 100;
+  const auto record = TRY(graph.entity(entity.uuid));
+  if (!record) return Json{{"number", number}, {"name", entity.name}};
+  Json shown = {{"number", number},
+                {"name", excerpt(record->name)},
+                {"summary", first_characters(record->summary, kSummaryCharacters)}};
+  if (record->name != entity.name) shown["in the text"] = entity.name;
+  return shown;
 }
 
 EntitiesExtractedBlob provided_entities(const Episode& episode) {
@@ -150,32 +159,45 @@ Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes ep
   const std::string_view subject = subject_name(tools.configuration);
 
   std::vector<Question> questions;
+  std::vector<std::vector<EntityCandidate>> known_to;  // each question
   for (const Window& window : windows) {
+    const SessionContext& context = contexts[window.episode];
+    Candidates graph(tools.engine, episodes[window.episode].second);
+    known_to.push_back(TRY(graph.known_around(context.is_document ? ""
+                                              : subject.empty()   ? context.speaker
+                                                                  : subject,
+                                              window.text)));
+    Json known = Json::array();
+    for (const EntityCandidate& one : known_to.back()) {
+      known.push_back(fmt::format("{} {}: {}", known.size(), one.name, one.summary));
+    }
     questions.push_back(
-        {window.episode, {{"turn", contexts[window.episode].context(window.text, subject)}}});
+        {window.episode,
+         {{"turn", context.context(window.text, subject)}, {"known", std::move(known)}}});
   }
-  if (!questions.empty()) TRY(check_reflexion(tools, reflexion));
   const auto found = TRY(
       tools.asker(PipelineRole::kExtractor, extractor).ask<EntitiesAnswer>(kEntities, questions));
   for (size_t i = 0; i < windows.size(); ++i) {
-    Json known = Json::array();
+    Json listed = Json::array();
     for (const EntityAnswer& entity : found[i].entities) {
-      known.push_back({{"name", entity.name}, {"type", entity.type.value_or("")}});
+      listed.push_back({{"name", entity.name}, {"type", entity.type.value_or("")}});
     }
-    questions[i].context["entities"] = std::move(known);
+    questions[i].context["entities"] = std::move(listed);
+    questions[i].context.erase("known");
   }
-  const auto missed = tools.asker(PipelineRole::kReflexion, reflexion)
-                          .ask<EntitiesAnswer>(kMissedEntities, questions);
-  if (!questions.empty()) tools.reflexion_is_away = !missed;
-  if (!missed) return fail(missed.error());
+  const auto missed = TRY(tools.asker(PipelineRole::kReflexion, reflexion)
+                              .ask<EntitiesAnswer>(kMissedEntities, questions));
 
   std::vector<EntityList> entities(episodes.size());
   for (size_t i = 0; i < windows.size(); ++i) {
-    for (const EntitiesAnswer* answer : {&found[i], &(*missed)[i]}) {
-      for (const EntityAnswer& entity : answer->entities) {
-        entities[windows[i].episode].add(entity, windows[i].number);
-      }
+    EntityList& list = entities[windows[i].episode];
+    for (const EntityAnswer& entity : found[i].entities) {
+      const bool is_known =
+          entity.known && *entity.known >= 0 && std::cmp_less(*entity.known, known_to[i].size());
+      list.add(entity, windows[i].number,
+               is_known ? std::optional(known_to[i][*entity.known].uuid) : std::nullopt);
     }
+    for (const EntityAnswer& entity : missed[i].entities) list.add(entity, windows[i].number);
   }
   std::vector<Bytes> outputs;
   for (size_t i = 0; i < episodes.size(); ++i) {
@@ -208,6 +230,7 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
   std::vector<Window> windows;                   // of the questions
   std::vector<std::vector<Uuid16>> entities_of;  // by the numbers that the model sees
   for (const Window& window : all_windows(contexts)) {
+    Candidates graph(tools.engine, episodes[window.episode].second);
     std::vector<Uuid16> uuids;
     Json entities = Json::array();
     for (const ResolvedEntity& entity : outputs[window.episode].resolved_entities) {
@@ -216,13 +239,11 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
           std::ranges::find(entity.windows, *window.number) == entity.windows.end()) {
         continue;
       }
-      entities.push_back(
-          {{"number", uuids.size()}, {"name", entity.name}, {"type", entity.entity_type}});
+      entities.push_back(TRY(shown_entity(graph, entity, uuids.size())));
       uuids.push_back(entity.uuid);
     }
     // A fact needs two entities.
     if (uuids.size() < 2) continue;
-    Candidates graph(tools.engine, episodes[window.episode].second);
     auto relations = TRY(graph.relation_names(uuids, kRelationNames));
     questions.push_back({window.episode,
                          {{"turn", contexts[window.episode].context(window.text, subject)},

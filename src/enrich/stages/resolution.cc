@@ -89,6 +89,8 @@ void decide_by_name(ResolutionPlanItem& item) {
 }
 
 void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
+  // The one that is known already is the first candidate.
+  if (item.entity.known && answer.candidate != 0) return decide_by_name(item);
   std::vector<const EntityCandidate*> same;
   const auto add = [&](int64_t number) {
     if (number < 0 || std::cmp_greater_equal(number, item.candidates.size())) return;
@@ -172,12 +174,14 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
     const bool is_provided = uses_provided_entities(episodes[i].second);
     for (ResolutionPlanItem& item : plans[i].items) {
       item.vector.values = std::move(*vector++);
-      // Whoever has read the turn knows best whom it means. But a new name may join two.
+      // Whoever has read the turn knows best whom it means. But a new name may be a fuller one, or
+      // that of another who turns out to be the same.
       const auto known = item.entity.known ? TRY(graph.entity(*item.entity.known)) : std::nullopt;
       if (known && is_called(*known, item.entity.name)) {
         item.same = {*item.entity.known};
         continue;
       }
+      if (!known) item.entity.known.reset();
       item.candidates =
           TRY(graph.lookup_entity_candidates(item.entity, item.vector.values, name_limits(tools)));
       if (is_provided) {

@@ -17,7 +17,7 @@ namespace kelbrant::enrich {
 namespace {
 
 constexpr std::string_view kReviewTag = "kelbrant.enrich.review.v1";
-constexpr size_t kMaxSubjectBytes = 64 << 10;
+constexpr size_t kMaxSubjectCharacters = 64'000;
 
 Json to_json(const pb::google::Value& value) {
   const auto& kind = value.kind;
@@ -120,19 +120,15 @@ Result<std::string> session_subject_text(const graph::Store& store, uint32_t sha
   rivize::Txn txn = store.begin();
   Result<bool> is_kept_back = false;
   const auto visit = [&](uint64_t seq, const pb::SessionMessage& turn) {
-    std::string_view text = text_of(turn);
+    const std::string_view text = text_of(turn);
     if (trim_white_space(text).empty()) return storage::Walk::kContinue;
     is_kept_back = is_kept_from_models({txn, store, shard}, session, group_id, seq, turn);
     if (!is_kept_back) return storage::Walk::kStop;
     if (*is_kept_back) return storage::Walk::kContinue;
-    const size_t left = kMaxSubjectBytes - size;
-    if (text.size() > left) {
-      text.remove_prefix(text.size() - left);
-      while (!text.empty() && (text.front() & 0xc0) == 0x80) text.remove_prefix(1);
-    }
-    newest.emplace_back(text);
-    size += text.size() + 1;
-    return size < kMaxSubjectBytes ? storage::Walk::kContinue : storage::Walk::kStop;
+    newest.push_back(without_middle(fmt::format("{}: {}", speaker_of(turn), text),
+                                    kMaxSubjectCharacters - size));
+    size += characters(newest.back()) + 1;
+    return size < kMaxSubjectCharacters ? storage::Walk::kContinue : storage::Walk::kStop;
   };
   TRY(graph::visit_newest_turns({txn, store, shard}, session, visit));
   TRY(std::move(is_kept_back));
@@ -156,7 +152,11 @@ inference::ChatRequest review_request(const pb::Reviewer& reviewer,
                                       std::string_view subject_text) {
   auto request = inference::ChatRequest::user_prompt(
       inference::PipelineRole::reviewer(reviewer.reviewer_id), profile.model,
-      reviewer.prompt_version, fmt::format("{}\n\n---\n\n{}", reviewer.perspective, subject_text));
+      reviewer.prompt_version,
+      fmt::format(
+          "{}\n\nEach turn below begins with its speaker. Say by name of whom you speak.\n\n"
+          "---\n\n{}",
+          reviewer.perspective, subject_text));
   request.profile_id = reviewer.profile_id;
   return request;
 }
@@ -220,9 +220,16 @@ namespace {
 Result<std::optional<std::string>> ask_reviewer(const StageTools& tools,
                                                 const pb::EnrichCheckpoint& checkpoint,
                                                 const inference::ChatRequest& request) {
-  auto reply = tools.backend.chat(request, tools.options);
-  if (reply) return std::move(reply->text);
   const std::string who = request.role->canonical_name();
+  // Turns that were added together have the same session reviewed one after the other.
+  const std::string question =
+      fmt::format("{}\n{}\n{}", who, request.model, request.messages.front().content);
+  if (auto known = tools.answered.find(question)) return known;
+  auto reply = tools.backend.chat(request, tools.options);
+  if (reply) {
+    tools.answered.add(question, reply->text);
+    return std::move(reply->text);
+  }
   if (checkpoint.attempt + 1 < kRetries.attempts || tools.options.stop.stop_requested()) {
     return fail(stage_failed(who + ": " + reply.error().message()));
   }

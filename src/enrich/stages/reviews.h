@@ -53,8 +53,8 @@ class ReviewerRegistry {
   std::atomic<uint64_t> revision_ = 0;
 };
 
-// The turns of a session that models may see, a line each. The newest 64 KiB count. Empty if there
-// is nothing to read.
+// The turns of a session that models may see, each with its speaker: "ada: Hello". The newest
+// 64,000 characters count. Empty if there is nothing to read.
 Result<std::string> session_subject_text(const graph::Store& store, uint32_t shard,
                                          const graph::Uuid16& session, std::string_view group_id);
 

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "enrich/stages/answered.h"
 #include "enrich/stages/ask.h"
 #include "enrich/stages/outputs.h"
 #include "enrich/stages/reviews.h"
@@ -23,7 +24,7 @@ struct StageTools {
   Result<StageProvenance> provenance(const inference::PipelineRole& role,
                                      std::optional<inference::PromptRole> prompt = {}) const;
   Asker asker(const inference::PipelineRole& role, const StageProvenance& provenance) const {
-    return {prompts, backend, options, failures, role, provenance.model_id};
+    return {prompts, backend, options, failures, role, provenance.model_id, &answered};
   }
 
   // One vector for each text, in order. A text that the embedder refuses gets an empty one, which
@@ -37,7 +38,7 @@ struct StageTools {
   const StageConfiguration& configuration;
   const inference::CallOptions& options;
   Failures& failures;
-  std::atomic<bool>& reflexion_is_away;  // it failed last, and not for what it was asked
+  Answered& answered;
 };
 
 using Episodes = std::span<const Episode>;  // of one group

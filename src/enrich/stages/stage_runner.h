@@ -34,7 +34,8 @@ class StageRunner {
   // Changes the graph by the output, inside the write gate, from the records as they are by then:
   // others may have written since the stage ran. So there is no model call, search or embedding
   // here. `episode` has its checkpoint as it is under the gate, still in the state before `target`.
-  // Returns what the checkpoint keeps for the next stage, in place of what `run` gave.
+  // Returns what the checkpoint keeps for the next stage, in place of what `run` gave. An episode
+  // that is given up goes to FAILED, with the last error.
   virtual Result<Bytes> write(exec::GraphChanges& changes, pb::EnrichState target,
                               const Episode& episode, Bytes output) const = 0;
 };

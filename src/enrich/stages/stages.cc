@@ -8,6 +8,7 @@
 #include "base/text/text.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
+#include "exec/write/facts.h"
 #include "graph/episode.h"
 #include "graph/records.h"
 #include "inference/embed_texts.h"
@@ -69,6 +70,21 @@ Result<> check_not_deleted(const graph::Store& store, uint32_t shard, const Epis
   return fail(stage_failed("the turn was deleted"));
 }
 
+// Facts that were not compared with others yet would hold beside what they have ended.
+Result<> withdraw_facts(exec::GraphChanges& changes, const Episode& episode) {
+  const auto& [uuid, checkpoint] = episode;
+  if (checkpoint.state != pb::EnrichState::kTemporalExtracted) return {};
+  const auto extracted = from_blob<TemporalExtractedBlob>(checkpoint.stage_output_blob);
+  if (!extracted) return {};  // which may be why the episode is given up
+  exec::Facts facts(changes);
+  for (const FactEdge& fact : extracted->edges) {
+    const auto record = TRY(changes.edge(fact.uuid));
+    const bool is_only_told_here = record && record->episodes == std::vector{uuid.to_bytes()};
+    if (is_only_told_here) TRY(facts.correct(*record, exec::Facts::Correction::kDeleted));
+  }
+  return facts.settle();
+}
+
 }  // namespace
 
 Stages::Stages(std::shared_ptr<exec::Engine> engine,
@@ -87,7 +103,7 @@ Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Epi
   const uint64_t version = roles_->version();
   Failures failures;
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
-                         configuration_, options,   failures,  reflexion_is_away_};
+                         configuration_, options,   failures,  answered_};
   const auto run_stage = [&]() -> Result<std::vector<Bytes>> {
     switch (target) {
       case pb::EnrichState::kContextRetrieved:
@@ -148,7 +164,7 @@ Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, By
                               const inference::CallOptions& options) const {
   Failures failures;  // of questions, which are not asked here
   const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
-                         configuration_, options,   failures,  reflexion_is_away_};
+                         configuration_, options,   failures,  answered_};
   if (target == pb::EnrichState::kEntitiesResolved) {
     return plan_candidates_stale(tools, episode, TRY(from_blob<ResolutionPlan>(output)));
   }
@@ -161,6 +177,10 @@ Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, By
 Result<Bytes> Stages::write(exec::GraphChanges& changes, pb::EnrichState target,
                             const Episode& episode, Bytes output) const {
   const auto& [uuid, checkpoint] = episode;
+  if (target == pb::EnrichState::kFailed) {
+    TRY(withdraw_facts(changes, episode));
+    return output;
+  }
   TRY(check_not_deleted(changes.at().store, changes.at().shard, episode));
   switch (target) {
     case pb::EnrichState::kContextRetrieved:

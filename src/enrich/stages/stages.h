@@ -29,6 +29,7 @@
 
 #include "base/bytes.h"
 #include "enrich/error.h"
+#include "enrich/stages/answered.h"
 #include "enrich/stages/reviews.h"
 #include "enrich/stages/stage_runner.h"
 #include "enrich/transitions.h"
@@ -94,7 +95,7 @@ class Stages final : public StageRunner {
   const std::shared_ptr<const inference::PromptRegistry> prompts_;
   const std::shared_ptr<const inference::SharedRoleRegistry> roles_;
   const StageConfiguration configuration_;
-  mutable std::atomic<bool> reflexion_is_away_ = false;
+  mutable Answered answered_;
 };
 
 }  // namespace kelbrant::enrich

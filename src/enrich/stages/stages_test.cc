@@ -102,29 +102,29 @@ TEST(Stages, MarkAConflictWithWhatWasKnownInOtherWords) {
 TEST(Stages, EndWhatCannotOutliveAFact) {
   EnrichedShard shard;
   ScriptedModel& model = shard.model();
-  model.replace("WORKS_AT");
+  model.judge("has closed", "over", "WORKS_AT; Acme");
   model.judge("No longer true: Ada; WORKS_AT; Acme", "over", "LEADS; design");
   model.judge("No longer true: Ada; LEADS; design", "over", "REPORTS_TO; Bob");
   model.know("I lead design at Acme for Bob.", {{"Ada", "WORKS_AT", "Acme"},
                                                 {"Ada", "LEADS", "design"},
                                                 {"Ada", "REPORTS_TO", "Bob"},
                                                 {"Ada", "LIKES", "Bob"}});
-  model.know("I work at Globex now.", {{"Ada", "WORKS_AT", "Globex", "now"}});
+  model.know("Acme has closed.", {{"Acme", "CEASED", "trading", "now"}});
   shard.tell("2021", "I lead design at Acme for Bob.");
-  shard.tell("2022", "I work at Globex now.");
-  EXPECT_THAT(shard.facts(), ElementsAre("Ada LIKES Bob", "Ada WORKS_AT Globex"));
+  shard.tell("2022", "Acme has closed.");
+  EXPECT_THAT(shard.facts(), ElementsAre("Acme CEASED trading", "Ada LIKES Bob"));
   EXPECT_THAT(shard.facts_as_of("2021-06"), SizeIs(4));
 }
 
 // Otherwise each turn would be asked about four times, the last time while others wait.
 TEST(Stages, JudgeATurnOnceWhereNothingMayEndOtherFacts) {
   EnrichedShard shard({.temporal = {.propagation_hops = 0}});
-  shard.model().judge("left", "over", "at Acme");
+  shard.model().judge("closed", "over", "at Acme");
   shard.model().know("at Acme", {{"Ada", "WORKS_AT", "Acme"}});
-  shard.model().know("left", {{"Ada", "LEFT", "Acme", "now"}});
-  shard.model().know("a car", {{"Acme", "GIVES", "car"}});
+  shard.model().know("closed", {{"Acme", "CEASED", "trading", "now"}});
+  shard.model().know("a car", {{"Ada", "DRIVES", "car"}});
   shard.tell("2021", "at Acme");
-  shard.tell("2023", "left");
+  shard.tell("2023", "closed");
   std::vector<Episode> late{shard.add("2022", "a car")};
   shard.advance(late, pb::EnrichState::kTemporalExtracted);
   const pb::EnrichState target = pb::EnrichState::kInvalidated;
@@ -494,7 +494,7 @@ TEST(Stages, AskAloneWhatACallForSeveralLeavesOut) {
   EXPECT_EQ(std::ranges::count_if(outcomes, [](const auto& one) { return one.has_value(); }), 2);
 }
 
-TEST(Stages, PayForNoExtractionWhileReflexionIsAway) {
+TEST(Stages, PayOnceForWhatTheyHaveAsked) {
   EnrichedShard shard;
   shard.model().know("Ada", {{"Ada", "LIKES", "tea"}});
   std::vector<Episode> turn{shard.add("2021", "Ada")};
@@ -504,9 +504,8 @@ TEST(Stages, PayForNoExtractionWhileReflexionIsAway) {
                           3);
   const auto target = pb::EnrichState::kEntitiesExtracted;
   for (int i = 0; i < 3; ++i) EXPECT_FALSE(shard.stages().run(target, turn, {}));
-  EXPECT_EQ(count(shard.model().take_calls())[PipelineRole::kExtractor], 1);
   for (int i = 0; i < 2; ++i) EXPECT_OK(shard.stages().run(target, turn, {}));
-  EXPECT_EQ(count(shard.model().take_calls())[PipelineRole::kReflexion], 3) << "one to see";
+  EXPECT_EQ(count(shard.model().take_calls())[PipelineRole::kExtractor], 1);
 }
 
 TEST(Stages, AskWithThePromptThatWasChanged) {
@@ -766,12 +765,14 @@ TEST(Stages, ReviewSessions) {
   shard.tell("2021", " ");
   EXPECT_THAT(shard.nodes("Review"), IsEmpty());
   shard.tell("2021", "Hello");
-  const Episode last = shard.tell("2021", "Goodbye");
+  const Episode last =
+      shard.tell("2021", "Goodbye", {.origin = pb::Origin{.actor_id = "user:ben"}});
   auto reviews = shard.nodes("Review");
   ASSERT_THAT(reviews, SizeIs(1));
   EXPECT_EQ(reviews[0].name, "tone");
   EXPECT_EQ(*reviews[0].attributes.at("content").kind.string_value(),
-            "A review of Is it polite?\n\n---\n\nHello\nGoodbye");
+            "A review of Is it polite?\n\nEach turn below begins with its speaker. Say by name of "
+            "whom you speak.\n\n---\n\nthe user: Hello\nben: Goodbye");
   EXPECT_EQ(shard.engine().vector_indexes().index_sizes()[2].live_count, 1);
 
   // Two by one reviewer both stay, and the same one again is the same.
@@ -784,6 +785,15 @@ TEST(Stages, ReviewSessions) {
     }));
   }
   EXPECT_THAT(shard.nodes("Review"), SizeIs(3));
+
+  std::vector<Episode> first{shard.add("2021", "One", {.session_id = "together"})};
+  std::vector<Episode> second{shard.add("2021", "Two", {.session_id = "together"})};
+  shard.model().take_calls();
+  shard.advance(first);
+  shard.advance(second);
+  EXPECT_EQ(std::ranges::count(shard.model().take_calls(), PipelineRole::kReviewer,
+                               [](const auto& call) { return call.role.kind(); }),
+            1);
 }
 
 TEST(Stages, CutTextsIntoWindowsThatOverlap) {
@@ -827,15 +837,16 @@ TEST(Stages, KnowWhoSaysI) {
   };
   const pb::Origin ada{.source_class = pb::SourceClass::kHuman, .actor_id = "user:ada"};
   const StageConfiguration with_subject{.resolution = {.has_subject = true}};
-  EXPECT_EQ(speaker({}, {}), "Speaker, unless the turns name another: \"the user\"");
-  EXPECT_EQ(speaker({}, {.origin = ada}), "Speaker, unless the turns name another: \"ada\"");
+  EXPECT_EQ(speaker({}, {}), "Speaker, unless the turns name or quote another: \"the user\"");
+  EXPECT_EQ(speaker({}, {.origin = ada}),
+            "Speaker, unless the turns name or quote another: \"ada\"");
   EXPECT_EQ(speaker({}, {.origin = pb::Origin{.source_class = pb::SourceClass::kLlm}}),
-            "Speaker, unless the turns name another: \"the assistant\"");
+            "Speaker, unless the turns name or quote another: \"the assistant\"");
   EXPECT_EQ(speaker({}, {.origin = pb::Origin{.source_class = pb::SourceClass::kExternal}}),
-            "Speaker, unless the turns name another: \"another source\"");
+            "Speaker, unless the turns name or quote another: \"another source\"");
   EXPECT_EQ(speaker(with_subject, {.origin = ada}), "Speaker: \"the user\" + the user");
   EXPECT_EQ(speaker(with_subject, {.kind = pb::EpisodeKind::kDocumentRef}),
-            "Speaker, unless the turns name another: \"the user\"");
+            "Speaker, unless the turns name or quote another: \"the user\"");
 
   EnrichedShard shard;
   shard.tell("2021", "I am Max.", {.origin = pb::Origin{.actor_id = "agent:Max"}});
@@ -844,6 +855,38 @@ TEST(Stages, KnowWhoSaysI) {
   shard.tell("2021", "I live in Berlin.", {.origin = ada});
   EXPECT_THAT(shard.model().take_calls().at(0).text,
               HasSubstr(R"(Earlier turns: ["Max: I am Max.", "Hello."])"));
+}
+
+TEST(Stages, LeaveNoFactsOfATurnThatIsGivenUpBeforeTheyAreJudged) {
+  EnrichedShard shard;
+  for (const std::string home : {"Ghent", "Bruges"}) {
+    shard.model().know(home, {{"Ada", "LIVES_IN", home}});
+  }
+  shard.tell("2021", "Ghent");
+  std::vector<Episode> turn{shard.add("2022", "Bruges")};
+  shard.advance(turn, pb::EnrichState::kTemporalExtracted);
+  EXPECT_THAT(shard.facts(), SizeIs(2));
+  shard.commit(pb::EnrichState::kFailed, turn.front(), "rubbish");
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada LIVES_IN Ghent"));
+  shard.replay(turn.front());
+  EXPECT_THAT(shard.facts(), SizeIs(2)) << "nobody calls the old home over";
+}
+
+TEST(Stages, ShowOfLongTextsWhatExplainsTheRest) {
+  EnrichedShard shard;
+  const std::string filler(2000, '.');
+  shard.tell("2021", "First " + filler + " or second?");
+  shard.tell("2021", "Old offers: " + filler + " or blue?");
+  std::string article = "An article by Max: ";
+  while (article.size() < 2 * kWindowCharacters) article += "I moved to Trieste. ";
+  shard.model().take_calls();
+  shard.tell("2021", article);
+  const std::string text = shard.model().take_calls().at(0).text;
+  EXPECT_THAT(text, HasSubstr("Part of a text that begins: \"An article by Max: I moved"));
+  const size_t earlier = text.find("Earlier turns: ");
+  EXPECT_THAT(text.substr(earlier, text.find('\n', earlier) - earlier),
+              AllOf(HasSubstr("[\"First ..."), HasSubstr("... or second?\", \"Old offers: "),
+                    HasSubstr("... or blue?\"]"), SizeIs(testing::Lt(1600))));
 }
 
 }  // namespace

@@ -21,7 +21,9 @@ namespace {
 
 constexpr size_t kMaxTextBytes = 512 << 10;
 constexpr size_t kOverlapCharacters = 400;
-constexpr size_t kEarlierTurnCharacters = 500;
+constexpr size_t kBeginningCharacters = 300;
+constexpr size_t kLastTurnCharacters = 1200;
+constexpr size_t kEarlierTurnCharacters = 300;
 
 bool continues_character(char c) { return (c & 0xc0) == 0x80; }
 
@@ -52,24 +54,21 @@ size_t next_begin(std::string_view text, size_t end) {
   return blank == std::string_view::npos || blank + 1 == end ? begin : blank + 1;
 }
 
-// "ada", for the actor "user:ada". Only a person without a name is taken for the user.
-std::string_view speaker_of(const pb::SessionMessage& turn) {
-  if (!turn.origin) return {};
-  const std::string_view actor = turn.origin->actor_id;
-  const size_t colon = actor.find(':');
-  const std::string_view name =
-      trim_white_space(colon == std::string_view::npos ? actor : actor.substr(colon + 1));
-  if (name.empty() && turn.origin->source_class != pb::SourceClass::kHuman) {
-    return turn.origin->source_class == pb::SourceClass::kLlm ? kAssistant : kOtherSource;
-  }
-  return first_characters(name, kMaxNameCharacters);
-}
-
-std::string_view shown_speaker(std::string_view speaker) {
-  return speaker.empty() ? kUser : speaker;
-}
-
 }  // namespace
+
+std::string_view speaker_of(std::string_view actor_id, pb::SourceClass source_class) {
+  const size_t colon = actor_id.find(':');
+  const std::string_view name =
+      trim_white_space(colon == std::string_view::npos ? actor_id : actor_id.substr(colon + 1));
+  if (!name.empty()) return first_characters(name, kMaxNameCharacters);
+  // Only a person without a name is taken for the user.
+  if (source_class == pb::SourceClass::kHuman) return kUser;
+  return source_class == pb::SourceClass::kLlm ? kAssistant : kOtherSource;
+}
+
+std::string_view speaker_of(const pb::SessionMessage& turn) {
+  return turn.origin ? speaker_of(turn.origin->actor_id, turn.origin->source_class) : kUser;
+}
 
 std::string shown_time(int64_t us) {
   constexpr std::array kWeekdays = {"Sunday",   "Monday", "Tuesday", "Wednesday",
@@ -92,6 +91,16 @@ std::string shown_time(int64_t us) {
 
 size_t characters(std::string_view text) {
   return text.size() - std::ranges::count_if(text, continues_character);
+}
+
+std::string without_middle(std::string_view text, size_t most) {
+  constexpr std::string_view kGap = " [...] ";
+  const size_t count = characters(text);
+  if (count <= most) return std::string(text);
+  const size_t half = (most - std::min(most, kGap.size())) / 2;
+  const std::string_view begin = first_characters(text, half);
+  const std::string_view end = text.substr(first_characters(text, count - half).size());
+  return fmt::format("{}{}{}", begin, kGap, end);
 }
 
 std::vector<std::string_view> windows_of(std::string_view text) {
@@ -135,10 +144,12 @@ int64_t reference_time_us(const pb::SessionMessage& turn) {
 
 inference::Json SessionContext::context(std::string_view window, std::string_view subject) const {
   const bool is_fixed = !subject.empty() && !is_document;
+  const bool is_later = !text.starts_with(window);
   return {{"text", window},
+          {"beginning", is_later ? first_characters(text, kBeginningCharacters) : ""},
           {"time", shown_time(reference_us)},
           {"source", source_description},
-          {"speaker", is_fixed ? subject : shown_speaker(speaker)},
+          {"speaker", is_fixed ? subject : speaker},
           {"speaker_is_fixed", is_fixed},
           {"earlier", earlier}};
 }
@@ -193,12 +204,12 @@ Result<SessionContext> gather_session_context(const graph::Store& store, uint32_
           turn.kind == pb::EpisodeKind::kDocumentRef || !checkpoint.filter_snapshot.empty()};
   context.speaker = speaker_of(turn);
   for (size_t i = turns.size(); --i > 0;) {
-    const std::string_view text = first_characters(text_of(turns[i]), kEarlierTurnCharacters);
+    std::string text =
+        without_middle(text_of(turns[i]), i == 1 ? kLastTurnCharacters : kEarlierTurnCharacters);
     if (text.empty()) continue;
     const std::string_view speaker = speaker_of(turns[i]);
-    context.earlier.push_back(speaker == context.speaker
-                                  ? std::string(text)
-                                  : fmt::format("{}: {}", shown_speaker(speaker), text));
+    context.earlier.push_back(speaker == context.speaker ? std::move(text)
+                                                         : fmt::format("{}: {}", speaker, text));
   }
   return context;
 }

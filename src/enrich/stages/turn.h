@@ -35,6 +35,9 @@ inline std::string_view truncate_source_message(std::string_view text) {
   return first_characters(text, kWindowCharacters);
 }
 
+// A text, or the beginning and the end of a longer one, of at most so many characters.
+std::string without_middle(std::string_view text, size_t most);
+
 // The whole text, or overlapping parts of it that end with a paragraph or sentence where they can.
 // The same text always gives the same windows.
 std::vector<std::string_view> windows_of(std::string_view text);
@@ -64,17 +67,24 @@ inline constexpr std::string_view kUser = "the user";
 inline constexpr std::string_view kAssistant = "the assistant";
 inline constexpr std::string_view kOtherSource = "another source";  // such as a tool
 
+// What models are told of who has said something: "ada", for the actor "user:ada".
+std::string_view speaker_of(std::string_view actor_id, pb::SourceClass source_class);
+std::string_view speaker_of(const pb::SessionMessage& turn);
+
 struct SessionContext {
   std::string text;
   int64_t reference_us = 0;
   std::string source_description;
-  std::string speaker;  // from the turn's origin; may be empty
+  std::string speaker{kUser};
   bool is_document = false;
   // The turns before it, the oldest first. Those of another speaker begin with the name: "Max: Hi".
+  // Of a long one, the middle is left out. The last one is shown the longest, as it may be
+  // answered.
   std::vector<std::string> earlier;
 
-  // The turn with one of its windows for its text, as templates get it. `subject` is whom "I" means
-  // whatever the speaker is called; empty: the speaker.
+  // The turn with one of its windows for its text, as templates get it. Later windows come with how
+  // the text begins, which may tell whose it is. `subject` is whom "I" means whatever the speaker
+  // is called; empty: the speaker.
   inference::Json context(std::string_view window, std::string_view subject) const;
 };
 

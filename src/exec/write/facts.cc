@@ -139,6 +139,11 @@ std::optional<int64_t> KnownFact::end_beside(const KnownFact& other, bool is_unt
   return std::nullopt;
 }
 
+std::optional<Period> KnownFact::as_told() const {
+  const std::vector<Period> periods = periods_of(claims_, {});
+  return periods.empty() ? std::nullopt : std::optional(periods.back());
+}
+
 bool Facts::Fact::is_told_by(ByteView turn) const {
   return !turn.empty() && std::ranges::count(tellings, turn, &Telling::turn) > 0;
 }
@@ -251,11 +256,13 @@ Result<Uuid16> Facts::unite(const Uuid16& fact, const Uuid16& entity, const Uuid
   return same;
 }
 
-Result<> Facts::join(const Uuid16& fact, const Uuid16& known) {
+Result<bool> Facts::join(const Uuid16& fact, const Uuid16& known) {
   const Fact* const one = TRY(find(fact));
   const Fact* const other = TRY(find(known));
-  const bool are_two = one && other && one != other && one->has_owner_of(*other);
-  return are_two ? replace(fact, &known) : Result<>();
+  if (!one || !other || one == other || !one->has_owner_of(*other)) return false;
+  if (one->last.src != other->last.src && !are_about_same(one->last, other->last)) return false;
+  TRY(replace(fact, &known));
+  return true;
 }
 
 // The other fact, if there is one, takes over what was said and judged of this one.

@@ -7,6 +7,7 @@
 #include <fmt/core.h>
 
 #include "base/log.h"
+#include "base/text/ascii.h"
 #include "base/text/text.h"
 
 namespace kelbrant::inference {
@@ -59,18 +60,22 @@ Fitted fitted_list(const Json& answer, const OrderedJson& items, const std::stri
   return list;
 }
 
-Fitted fitted_object(const Json& answer, const OrderedJson& properties, const std::string& place) {
-  static const Json kNull;
-  const auto is_there = [&](const auto& property) { return answer.contains(property.key()); };
+bool has_any(const Json& answer, const OrderedJson& properties) {
   const auto names = properties.items();
-  const bool is_such = std::any_of(names.begin(), names.end(), is_there);
+  return std::any_of(names.begin(), names.end(),
+                     [&](const auto& property) { return answer.contains(property.key()); });
+}
+
+// `answer` has members that were asked for, or none at all.
+Fitted fitted_members(const Json& answer, const OrderedJson& properties, const std::string& place) {
+  static const Json kNull;
   Json object = Json::object();
-  for (const auto& [name, property] : names) {
+  for (const auto& [name, property] : properties.items()) {
     const Json* const member = find_member(answer, name);
     const bool is_none = !member || member->is_null();
     if (is_none && property.value("type", "") == "array") {
-      // Models leave empty lists out. But what has no member at all that was asked for is none.
-      if (is_such) object[name] = Json::array();
+      // Models leave empty lists out. But an object without any members does not say that.
+      if (!answer.empty()) object[name] = Json::array();
       continue;
     }
     object[name] = TRY(fitted(member ? *member : kNull, property,
@@ -79,22 +84,38 @@ Fitted fitted_object(const Json& answer, const OrderedJson& properties, const st
   return object;
 }
 
+Fitted fitted_object(const Json& answer, const OrderedJson& properties, const std::string& place) {
+  if (answer.is_object() && (answer.empty() || has_any(answer, properties))) {
+    return fitted_members(answer, properties, place);
+  }
+  const auto only = properties.begin();
+  if (properties.size() == 1 && only->value("type", "") == "array") {
+    Json list = TRY(fitted(answer, *only, place));
+    if (!list.empty() || answer.empty()) return Json::object({{only.key(), std::move(list)}});
+  }
+  return fail(detail::expected(place, "an object with what was asked for").error());
+}
+
+bool says_none(const Json& answer) {
+  if (!answer.is_string()) return answer.is_null();
+  const std::string_view text = trim_white_space(answer.get_ref<const std::string&>());
+  return text.empty() || equal_in_any_case(text, "none") || equal_in_any_case(text, "null");
+}
+
 }  // namespace
 
 Fitted fitted(const Json& answer, const OrderedJson& schema, const std::string& place) {
   if (const auto options = schema.find("anyOf"); options != schema.end()) {  // the other is null
-    if (answer.is_null() || answer == "null") return Json();
-    return fitted(answer, options->front(), place);
+    return says_none(answer) ? Json() : fitted(answer, options->front(), place).value_or(Json());
   }
   const auto& type = schema.at("type").get_ref<const std::string&>();
-  if (type == "array" && answer.is_array()) return fitted_list(answer, schema.at("items"), place);
-  if (type == "object") {
-    const OrderedJson& properties = schema.at("properties");
-    if (answer.is_object()) return fitted_object(answer, properties, place);
-    if (answer.is_array() && properties.size() == 1) {
-      return fitted_object(Json::object({{properties.begin().key(), answer}}), properties, place);
-    }
+  if (type == "array") {
+    const OrderedJson& items = schema.at("items");
+    if (answer.is_array()) return fitted_list(answer, items, place);
+    return Json::array({TRY(fitted(answer, items, place))});
   }
+  if (answer.is_array() && answer.size() == 1) return fitted(answer.front(), schema, place);
+  if (type == "object") return fitted_object(answer, schema.at("properties"), place);
   if (type == "string") {
     if (answer.is_string()) return answer;
     if (answer.is_number()) return to_text(answer);
@@ -124,21 +145,28 @@ std::string_view without_reasoning(std::string_view text) {
   return text;
 }
 
-kelbrant::Result<Json, std::string> json_in_answer(std::string_view answer) {
+kelbrant::Result<Json, std::string> json_in_answer(std::string_view answer,
+                                                   const AnswerSchema& asked) {
   const std::string_view text = without_reasoning(answer);
   auto found = parse_json(text);
   if (found) return found;
+  const OrderedJson& properties = asked.schema.at("properties");
+  bool is_named = false;
   size_t longest = 0;
   for (size_t begin = 0; (begin = text.find_first_of("[{", begin)) != std::string_view::npos;) {
     const size_t end = end_of_brackets(text, begin);
     if (end == std::string_view::npos) break;  // cut off, and so is what lies in it
-    if (end - begin > longest) {
-      if (auto value = parse_json(text.substr(begin, end - begin))) {
-        found = std::move(value);
-        longest = end - begin;
-      }
-    }
+    const size_t size = end - begin;
+    auto value = parse_json(text.substr(begin, size));
     begin = end;
+    if (!value) continue;
+    const bool is_list_of_one = value->is_array() && value->size() == 1;
+    const bool names_it = has_any(is_list_of_one ? value->front() : *value, properties);
+    if (names_it || (!is_named && size > longest)) {
+      found = std::move(value);
+      is_named |= names_it;
+      longest = size;
+    }
   }
   return found;
 }

@@ -252,8 +252,13 @@ kelbrant::Result<T, std::string> from_json_value(const Json& value) {
   return decoded;
 }
 
-// What a model has answered, as the schema wants it: "3" is 3, a list needs no object around it,
-// and what does not fit into a list is left out of it. Nothing is made up.
+// What a model has answered, as the schema wants it. For every type of answer:
+// - One thing and a list of only that stand for each other: 0 is [0], and [{"facts": []}] is the
+//   object in it. An object that has only a list may be that list.
+// - What may be null is null if it is "none" or does not fit.
+// - What does not fit into a list is left out of it, and a list that is left out is empty.
+// - A text may spell a number or a truth value: "3" is 3.
+// Nothing else is an answer, such as {"facts": "none"} or {"error": "busy"}.
 kelbrant::Result<Json, std::string> fitted(const Json& answer, const OrderedJson& schema,
                                            const std::string& place = "");
 
@@ -262,8 +267,10 @@ kelbrant::Result<T, std::string> from_model(const Json& answer) {
   return from_json_value<T>(TRY(fitted(answer, answer_schema<T>().schema)));
 }
 
-// The JSON of an answer: the longest object or list in it, if there is anything else.
-kelbrant::Result<Json, std::string> json_in_answer(std::string_view text);
+// The JSON of an answer that may say more. A model may correct itself: the last one counts that has
+// a member that was asked for. If none has, it is the longest.
+kelbrant::Result<Json, std::string> json_in_answer(std::string_view text,
+                                                   const AnswerSchema& asked);
 
 // An answer without what some models first write down for themselves.
 std::string_view without_reasoning(std::string_view text);

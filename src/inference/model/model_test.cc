@@ -75,6 +75,13 @@ TEST(Answer, IsReadForWhatItMeans) {
       "<think>\n</think>\n\n<think>Hm.</think>" + plain,
       "Okay, the user wants JSON: {\"facts\": [1,2,3]}\n</think>\n\n" + plain,
       "[" + fact + "]",
+      fact,
+      "[" + plain + "]",
+      R"({"facts":)" + fact + "}",
+      R"({"facts":[{"source":[0],"target":1,"said":"1984","until":"None","turns":[]}]})",
+      R"({"facts":[]} Wait, there is one. Corrected: )" + plain + " It is " + fact + ".",
+      R"({"facts":[1,2,3,4,5,6,7,8,9,10,11,12,13,14,15,16,17,18,19,20,21,22,23,24,25,26,27]} No: )" +
+          plain,
       R"({"facts":[{"source":"0","target":1.0,"said":1984,"until":"null","turns":null}]})",
       R"({"facts":[{"source":0,"target":1,"said":"1984"}]})",
       beside(R"({"source":0,"target":null,"said":"Ada is happy."})"),
@@ -83,15 +90,16 @@ TEST(Answer, IsReadForWhatItMeans) {
       beside(R"("Ada is happy.")"),
       R"({"facts":[{"source":0,"target":1,"said":"1984","turns":["first",null]}]})"};
   for (const std::string& answer : answers) {
-    const auto json = json_in_answer(answer);
+    const auto json = json_in_answer(answer, answer_schema<Facts>());
     ASSERT_TRUE(json) << answer << ": " << json.error();
     const auto facts = from_model<Facts>(*json);
     ASSERT_TRUE(facts) << answer << ": " << facts.error();
     EXPECT_EQ(to_json_value(*facts), Json::parse(plain)) << answer;
   }
   for (const std::string_view no_answer :
-       {"", "I cannot.", "{}", R"({"error":"busy"})", R"({"facts":"none"})", R"({"facts":[{"so)"}) {
-    const auto json = json_in_answer(no_answer);
+       {"", "I cannot.", "{}", "[{}]", "[0]", R"({"error":"busy"})", R"([{"error":"busy"}])",
+        R"({"facts":"none"})", R"({"facts":[{"so)"}) {
+    const auto json = json_in_answer(no_answer, answer_schema<Facts>());
     EXPECT_FALSE(json && from_model<Facts>(*json)) << no_answer;
   }
   // What was stored has one form.

@@ -166,7 +166,8 @@ TEST(PromptRegistry, HasTemplatesThatFitTheirSamples) {
   constexpr PromptRole kRole("dream_consolidation");
   EXPECT_THAT(
       must(registry.sample_render(kRole, "v1")),
-      HasSubstr("0. Friday 2024-03-01T09:00:00Z: \"Ada: I never take sugar in my coffee.\"\n1. "));
+      HasSubstr(
+          "0. Friday 2024-03-01T09:00:00Z, \"ada\": \"I never take sugar in my coffee.\"\n1. "));
   EXPECT_FALSE(PromptRegistry::validate(kRole, "{{ unheard_of }}"));
   EXPECT_EQ(PromptRole::from_canonical("Invalidation"), std::nullopt);
 }

@@ -186,7 +186,7 @@ class RemoteBackend : public InferenceBackend {
     if (reply.cut_off) return fail(unusable(InferError::format("the answer was cut off")));
     // Nothing at all is what a model in trouble says.
     if (trim_white_space(reply.text).empty()) return fail(InferError::format("an empty answer"));
-    auto value = json_in_answer(reply.text);
+    auto value = json_in_answer(reply.text, *question.answer);
     if (!value) return fail(unusable(InferError::format(std::move(value).error())));
     return std::move(*value);
   }

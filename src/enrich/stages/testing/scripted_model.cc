@@ -100,6 +100,7 @@ inference::Result<Json> ScriptedModel::structured_json(const inference::ChatRequ
   const std::string& text = request.messages.back().content;
   // One question for each number, or only one.
   std::vector<Lines> questions(1);
+  Lines shared;  // what stands before the first number is for all
   bool is_numbered = false;
   const size_t begin = text.rfind("<data>\n") + 7;
   std::string_view data = std::string_view(text).substr(begin, text.rfind("</data>") - begin);
@@ -108,9 +109,13 @@ inference::Result<Json> ScriptedModel::structured_json(const inference::ChatRequ
     std::string_view line = data.substr(0, end);
     data.remove_prefix(std::min(end + 1, data.size()));
     if (line.starts_with("Number ")) {
-      if (is_numbered) questions.emplace_back();
+      if (is_numbered) {
+        questions.push_back(shared);
+      } else {
+        shared = questions.front();
+      }
       is_numbered = true;
-      const size_t comma = line.find(", fact: ");
+      const size_t comma = line.find(", ");
       line = comma == std::string_view::npos ? "" : line.substr(comma + 2);
     }
     const size_t colon = line.find(": ");
@@ -185,7 +190,9 @@ Json ScriptedModel::facts_in(const Lines& question) const {
   const std::string text = question.at("Text");
   const auto number_of = [&](std::string_view name) -> Json {
     for (const Json& entity : question.at("Entities")) {
-      if (entity["name"] == name) return entity["number"];
+      if (entity["name"] == name || entity.value("in the text", "") == name) {
+        return entity["number"];
+      }
     }
     return -1;
   };

@@ -9,7 +9,7 @@
 
 #include "base/result.h"
 
-namespace kelbrant::dream {
+namespace kelbrant {
 
 // Not thread-safe: its owner has to lock it.
 template <typename Key, typename Value, typename Hash = std::hash<Key>>
@@ -49,4 +49,4 @@ class RecentMap {
   std::unordered_map<Key, typename Entries::iterator, Hash> places_;
 };
 
-}  // namespace kelbrant::dream
+}  // namespace kelbrant

@@ -295,6 +295,28 @@ TEST(Stages, CallAnEntityByItsFullestName) {
   EXPECT_THAT(shard.nodes("Entity"), SizeIs(2));
 }
 
+TEST(Stages, BelieveWhoeverHasReadTheTurn) {
+  EnrichedShard shard;
+  ScriptedModel& model = shard.model();
+  const auto questions = [&] { return count(model.take_calls())[PipelineRole::kResolver]; };
+  for (const std::string name : {"Eileen", "Mum", "Eileen Walsh"}) {
+    model.know("Called " + name + ".", {{name, "", ""}});
+    model.recognise(name, "Eileen");
+    model.resolve(name, {{"candidate", -1}, {"summary", "Somebody else."}});
+  }
+  shard.tell("2021", "Called Eileen.");
+  EXPECT_EQ(questions(), 0);
+  shard.tell("2021", "Called Eileen.");
+  EXPECT_EQ(questions(), 0);
+  shard.tell("2021", "Called Mum. Eileen knows.");
+  EXPECT_EQ(questions(), 1) << "it is a new name";
+  shard.tell("2021", "Called Mum. Eileen knows.");
+  EXPECT_EQ(questions(), 0);
+  model.resolve("Eileen Walsh", {{"candidate", 0}, {"name", "Eileen Walsh"}, {"summary", "Mum."}});
+  shard.tell("2021", "Called Eileen Walsh.");
+  EXPECT_THAT(summaries(shard), ElementsAre(std::pair("Eileen Walsh", "Mum.")));
+}
+
 TEST(Stages, FindAnEntityByWhatIsToldOfIt) {
   EnrichedShard shard;
   ScriptedModel& model = shard.model();

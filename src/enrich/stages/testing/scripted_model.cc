@@ -46,6 +46,11 @@ void ScriptedModel::equate(std::string name, std::string other) {
   full_names_[std::move(other)] = std::move(name);
 }
 
+void ScriptedModel::recognise(std::string name, std::string known) {
+  const MutexLock lock(mutex_);
+  recognised_.insert_or_assign(std::move(name), std::move(known));
+}
+
 void ScriptedModel::describe(std::string name, std::string summary) {
   const MutexLock lock(mutex_);
   summaries_.insert_or_assign(std::move(name), std::move(summary));
@@ -182,6 +187,13 @@ Json ScriptedModel::entities_in(const Lines& question, bool overlooked) const {
         {{"name", name},
          {"type", "Thing"},
          {"summary", summary == summaries_.end() ? "Known as " + name : summary->second}});
+    const auto known = recognised_.find(name);
+    const auto shown = question.find("Known so far");
+    if (known == recognised_.end() || shown == question.end()) continue;
+    for (size_t i = 0; i < shown->second.size(); ++i) {
+      const std::string one = shown->second[i];
+      if (one.starts_with(fmt::format("{} {}: ", i, known->second))) entities.back()["known"] = i;
+    }
   }
   return {{"entities", std::move(entities)}};
 }

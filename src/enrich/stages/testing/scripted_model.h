@@ -36,6 +36,8 @@ class ScriptedModel : public inference::InferenceBackend {
   void overlook(std::string entity);
   // Entities that are the same under two names, of which the first one is fuller.
   void equate(std::string name, std::string other);
+  // Whom it recognises under another name while it reads a turn, if it is shown the one.
+  void recognise(std::string name, std::string known);
   // What it says of an entity; "Known as Ada" otherwise.
   void describe(std::string name, std::string summary);
   // There are two of this name. It takes the first mention beside a known one for the second.
@@ -98,6 +100,7 @@ class ScriptedModel : public inference::InferenceBackend {
   std::vector<std::pair<std::string, std::vector<ScriptedFact>>> texts_ GUARDED_BY(mutex_);
   std::set<std::string> overlooked_ GUARDED_BY(mutex_);
   std::map<std::string, std::string> full_names_ GUARDED_BY(mutex_);
+  std::map<std::string, std::string> recognised_ GUARDED_BY(mutex_);
   std::map<std::string, std::string> summaries_ GUARDED_BY(mutex_);
   std::set<std::string> namesakes_ GUARDED_BY(mutex_);
   std::map<std::string, Json> resolutions_ GUARDED_BY(mutex_);

@@ -16,7 +16,7 @@ struct EntityAnswer {
   std::string name;
   std::optional<std::string> type;
   std::optional<std::string> summary;
-  std::optional<int64_t> known;  // the number of the known one that it is
+  std::vector<int64_t> known;  // the number of the one that it is, or of several that are one
 
   static constexpr std::string_view kName = "Entity";
   static constexpr auto fields() {
@@ -37,17 +37,19 @@ struct EntitiesAnswer {
 };
 
 struct ResolutionAnswer {
-  // Says that the entity only shares its name with a candidate. Models that are unsure answer null.
-  static constexpr int64_t kNamesake = -1;
+  static constexpr int64_t kNone = -1;
 
-  std::optional<int64_t> candidate;    // its number; none: the entity is new
+  std::optional<int64_t> candidate;    // its number, or `kNone`; nothing: the model cannot tell
+  std::vector<int64_t> also;           // further candidates that are the same one
+  std::optional<std::string> name;     // a fuller one than the candidate has, out of the question
   std::optional<std::string> summary;  // of all that is known of the entity now
 
   static constexpr std::string_view kName = "Resolution";
   static constexpr auto fields() {
     using inference::field;
-    return std::tuple(field("candidate", &ResolutionAnswer::candidate),
-                      field("summary", &ResolutionAnswer::summary));
+    return std::tuple(
+        field("candidate", &ResolutionAnswer::candidate), field("also", &ResolutionAnswer::also),
+        field("name", &ResolutionAnswer::name), field("summary", &ResolutionAnswer::summary));
   }
 };
 

@@ -54,6 +54,7 @@ Result<std::optional<std::string>> node_name(const graph::ShardView& at, const U
 struct SearchLimits {
   size_t count = 8;
   float min_similarity = 0.5F;  // of vectors
+  int64_t created_since_us = 0;
 };
 
 // How many facts about the same two entities, or of the same relation, one question can hold, and
@@ -78,8 +79,9 @@ class Candidates {
  public:
   Candidates(exec::Engine& engine, const pb::EnrichCheckpoint& checkpoint);
 
-  // The entity that holds the name, then those with a similar name or summary.
-  Result<std::vector<EntityCandidate>> lookup_entity_candidates(std::string_view name,
+  // The entity that holds the name, others of that name, and then in turn those in whose summary it
+  // stands, those with a similar name, and those that are described much like this one.
+  Result<std::vector<EntityCandidate>> lookup_entity_candidates(const ExtractedEntity& heard,
                                                                 std::span<const float> vector,
                                                                 const SearchLimits& limits);
 
@@ -130,6 +132,14 @@ class Candidates {
                                       const SearchLimits& limits, Admission admit);
   Result<std::vector<Uuid16>> matching(uint8_t field, std::string_view text, size_t count,
                                        Admission admit);
+
+  // The searchable words of a text that some elements of a field have, but not too many of all, by
+  // their index terms. The rarest come first.
+  using Word = std::pair<std::string, std::string>;
+  Result<std::vector<Word>> rarest_words(
+      uint8_t field, std::string_view text,
+      FunctionRef<bool(uint64_t frequency, uint64_t elements)> is_rare);
+  Result<std::vector<Uuid16>> described_alike(std::string_view description, Admission admit);
 
   exec::Engine& engine_;
   const SearchScopes scopes_;

@@ -56,7 +56,7 @@ struct ExtractedEntity {
   std::string entity_type;
   std::string summary;
   std::vector<uint32_t> windows;  // of the text, in which it was found
-  std::optional<Uuid16> known;  // the one in the graph that the turn means by it, if that is clear
+  std::vector<Uuid16> known;      // that the turn means by it; several if they may be one
 
   static constexpr std::string_view kName = "ExtractedEntity";
   static constexpr auto fields() {
@@ -86,12 +86,15 @@ struct EntitiesExtractedBlob {
 struct EntityCandidate {
   Uuid16 uuid;
   std::string name;
+  std::string
+      alias;  // the name by which the extracted one is called, if that is another of its names
   std::string entity_type;
   std::string summary;
 
   static constexpr std::string_view kName = "EntityCandidate";
   static constexpr auto fields() {
     return std::tuple(field("uuid", &EntityCandidate::uuid), field("name", &EntityCandidate::name),
+                      field("alias", &EntityCandidate::alias),
                       field("entity_type", &EntityCandidate::entity_type),
                       field("summary", &EntityCandidate::summary));
   }
@@ -101,26 +104,28 @@ struct ResolutionPlanItem {
   ExtractedEntity entity;
   PackedVector vector;  // of the name
   std::vector<EntityCandidate> candidates;
-  std::optional<Uuid16> existing;  // none: it is a new one
-  std::string summary;             // of all that is known of it now; empty: nobody says
-  bool subject = false;            // whom "I" means
-  bool is_namesake = false;        // it only shares its name with a candidate
+  std::vector<Uuid16> same;  // those that it is, the likeliest first; none: it is new, or unclear
+  bool is_another = false;   // than all candidates, also than one of its name
+  std::string name;          // by which it shall be known; empty: as it is
+  std::string summary;       // of all that is known of it now; empty: nobody says
+  bool subject = false;      // whom "I" means
 
   static constexpr std::string_view kName = "ResolutionPlanItem";
   static constexpr auto fields() {
-    return std::tuple(field("entity", &ResolutionPlanItem::entity),
-                      field("vector", &ResolutionPlanItem::vector),
-                      field("candidates", &ResolutionPlanItem::candidates),
-                      field("existing", &ResolutionPlanItem::existing),
-                      field("summary", &ResolutionPlanItem::summary),
-                      field("subject", &ResolutionPlanItem::subject),
-                      field("is_namesake", &ResolutionPlanItem::is_namesake));
+    return std::tuple(
+        field("entity", &ResolutionPlanItem::entity), field("vector", &ResolutionPlanItem::vector),
+        field("candidates", &ResolutionPlanItem::candidates),
+        field("same", &ResolutionPlanItem::same),
+        field("is_another", &ResolutionPlanItem::is_another),
+        field("name", &ResolutionPlanItem::name), field("summary", &ResolutionPlanItem::summary),
+        field("subject", &ResolutionPlanItem::subject));
   }
 };
 
 struct ResolutionPlan {
   std::string group_id;
   bool filter_active = false;  // other scopes were searched too
+  int64_t planned_at_us = 0;
   std::vector<ResolutionPlanItem> items;
   StageProvenance resolver;
 
@@ -128,6 +133,7 @@ struct ResolutionPlan {
   static constexpr auto fields() {
     return std::tuple(field("group_id", &ResolutionPlan::group_id),
                       field("filter_active", &ResolutionPlan::filter_active),
+                      field("planned_at_us", &ResolutionPlan::planned_at_us),
                       field("items", &ResolutionPlan::items),
                       field("resolver", &ResolutionPlan::resolver));
   }

@@ -4,14 +4,20 @@
 #include <iterator>
 #include <map>
 #include <optional>
+#include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
+#include "base/clock.h"
 #include "base/text/text.h"
 #include "enrich/stages/answers.h"
 #include "enrich/stages/candidates.h"
 #include "enrich/stages/stage.h"
 #include "enrich/stages/turn.h"
+#include "exec/write/merge.h"
+#include "graph/apply/edges/incidence.h"
+#include "graph/apply/merge.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/records.h"
@@ -25,6 +31,8 @@ constexpr Prompts kResolution{"entity_resolution", "entity_resolution_batch",
 constexpr size_t kMaxAliases = 64;
 // Some models say of everybody that it is somebody else.
 constexpr int kMaxNamesakes = 4;
+// So long a summary may become by what is only added to it.
+constexpr size_t kMaxSummaryWithNews = 500;
 
 bool is_same_name(std::string_view a, std::string_view b) {
   return graph::normalize_name(a) == graph::normalize_name(b);
@@ -35,13 +43,29 @@ bool is_speaker(std::string_view name) {
   return is_same_name(name, kUser) || is_same_name(name, kAssistant);
 }
 
+// "Ada" is also what Ada Lovelace is called.
+bool is_part_of_name(std::string_view part, std::string_view name) {
+  const auto between_blanks = [](std::string_view text) {
+    return ' ' + graph::normalize_name(text) + ' ';
+  };
+  return between_blanks(name).contains(between_blanks(part));
+}
+
+bool is_called(const pb::NodeRecord& entity, std::string_view name) {
+  return is_part_of_name(name, entity.name) ||
+         std::ranges::any_of(graph::aliases_of(entity),
+                             [&](const std::string& alias) { return is_same_name(alias, name); });
+}
+
 Question question_about(size_t episode, const ResolutionPlanItem& item) {
   Json candidates = Json::array();
   for (const EntityCandidate& candidate : item.candidates) {
-    candidates.push_back({{"number", candidates.size()},
-                          {"name", candidate.name},
-                          {"type", candidate.entity_type},
-                          {"summary", candidate.summary}});
+    Json shown = {{"number", candidates.size()},
+                  {"name", candidate.name},
+                  {"type", candidate.entity_type},
+                  {"summary", candidate.summary}};
+    if (!candidate.alias.empty()) shown["also called"] = candidate.alias;
+    candidates.push_back(std::move(shown));
   }
   return {episode,
           {{"entity",
@@ -51,26 +75,51 @@ Question question_about(size_t episode, const ResolutionPlanItem& item) {
            {"candidates", std::move(candidates)}}};
 }
 
-void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
-  item.summary =
-      first_characters(trim_white_space(answer.summary.value_or("")), kMaxTextCharacters);
-  const auto number = answer.candidate;
-  const auto known = std::ranges::count_if(item.candidates, [&](const EntityCandidate& candidate) {
-    return is_same_name(candidate.name, item.entity.name);
-  });
-  item.is_namesake = number == ResolutionAnswer::kNamesake && known < kMaxNamesakes &&
-                     !is_speaker(item.entity.name);
-  if (number && *number >= 0 && std::cmp_less(*number, item.candidates.size())) {
-    item.existing = item.candidates[*number].uuid;
-  }
-}
-
-// Without a model only the same name is the same entity.
+// What nobody can tell is decided by the name, and so is everything if there is no model.
 void decide_by_name(ResolutionPlanItem& item) {
+  item.summary.clear();
   const auto same = std::ranges::find_if(item.candidates, [&](const EntityCandidate& candidate) {
     return is_same_name(candidate.name, item.entity.name);
   });
-  if (same != item.candidates.end()) item.existing = same->uuid;
+  if (!item.entity.known.empty()) {
+    item.same = {item.entity.known.front()};
+  } else if (same != item.candidates.end()) {
+    item.same = {same->uuid};
+  }
+}
+
+void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
+  std::vector<const EntityCandidate*> same;
+  const auto add = [&](int64_t number) {
+    if (number < 0 || std::cmp_greater_equal(number, item.candidates.size())) return;
+    const EntityCandidate* const one = &item.candidates[number];
+    // Whoever speaks without a name may be anybody.
+    const bool can_join = same.empty() || !(is_speaker(one->name) || is_speaker(same[0]->name));
+    if (can_join && std::ranges::find(same, one) == same.end()) same.push_back(one);
+  };
+  add(answer.candidate.value_or(ResolutionAnswer::kNone));
+  if (same.empty()) {
+    const auto namesakes =
+        std::ranges::count_if(item.candidates, [&](const EntityCandidate& candidate) {
+          return is_same_name(candidate.name, item.entity.name);
+        });
+    item.is_another = answer.candidate == ResolutionAnswer::kNone && namesakes < kMaxNamesakes &&
+                      !is_speaker(item.entity.name);
+    if (!item.is_another) return decide_by_name(item);
+  } else {
+    std::ranges::for_each(answer.also, add);
+  }
+  for (const EntityCandidate* one : same) item.same.push_back(one->uuid);
+  item.summary =
+      first_characters(trim_white_space(answer.summary.value_or("")), kMaxTextCharacters);
+
+  // Models may make up names, or complete them.
+  if (same.empty() || is_speaker(same[0]->name)) return;
+  const std::string_view name = answer.name ? std::string_view(*answer.name) : "";
+  if (is_same_name(name, item.entity.name) && !is_speaker(name)) item.name = item.entity.name;
+  for (const EntityCandidate* one : same) {
+    if (is_same_name(name, one->name)) item.name = one->name;
+  }
 }
 
 // Adds the entity that "I" means, or marks it if the turn names it. Documents have none.
@@ -104,6 +153,7 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
     ResolutionPlan plan{
         .group_id = checkpoint.group_id,
         .filter_active = !checkpoint.filter_snapshot.empty(),
+        .planned_at_us = Clock::system().now_us(),
         .resolver = uses_provided_entities(checkpoint) ? caller_provenance() : resolver};
     auto extracted = TRY(from_blob<EntitiesExtractedBlob>(checkpoint.stage_output_blob));
     for (ExtractedEntity& entity : extracted.entities) {
@@ -122,16 +172,20 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
     const bool is_provided = uses_provided_entities(episodes[i].second);
     for (ResolutionPlanItem& item : plans[i].items) {
       item.vector.values = std::move(*vector++);
-      // Whoever has read the turn knows it best.
-      if (item.entity.known) {
-        item.existing = item.entity.known;
+      // Whoever has read the turn knows best whom it means. But a new name may join two.
+      const std::vector<Uuid16>& known = item.entity.known;
+      const auto one = known.size() == 1 ? TRY(graph.entity(known[0])) : std::nullopt;
+      if (one && is_called(*one, item.entity.name)) {
+        item.same = known;
         continue;
       }
-      item.candidates = TRY(
-          graph.lookup_entity_candidates(item.entity.name, item.vector.values, name_limits(tools)));
+      item.candidates =
+          TRY(graph.lookup_entity_candidates(item.entity, item.vector.values, name_limits(tools)));
       if (is_provided) {
         decide_by_name(item);
-      } else if (!item.candidates.empty()) {
+      } else if (item.candidates.empty()) {
+        item.summary = item.entity.summary;
+      } else {
         questions.push_back(question_about(i, item));
         asked.push_back(&item);
       }
@@ -156,15 +210,20 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
   return outputs;
 }
 
+// Only somebody who is new since then can matter, and only to what was not found.
 Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episode,
                                    const ResolutionPlan& plan) {
+  constexpr int64_t kCommitUs = 1'000'000;  // may pass before others see what is created
+  SearchLimits limits = name_limits(tools);
+  limits.created_since_us = plan.planned_at_us - kCommitUs;
   Candidates graph(tools.engine, episode.second);
   for (const ResolutionPlanItem& item : plan.items) {
-    if (item.existing || item.subject) continue;
-    for (const EntityCandidate& found : TRY(graph.lookup_entity_candidates(
-             item.entity.name, item.vector.values, name_limits(tools)))) {
+    if (!item.same.empty() || item.subject) continue;
+    const ExtractedEntity heard{.name = item.entity.name};
+    for (const EntityCandidate& found :
+         TRY(graph.lookup_entity_candidates(heard, item.vector.values, limits))) {
       // An entity that has taken the same name meanwhile does not matter here: the commit finds it.
-      if (!item.is_namesake && is_same_name(found.name, item.entity.name)) continue;
+      if (!item.is_another && is_same_name(found.name, item.entity.name)) continue;
       if (std::ranges::find(item.candidates, found.uuid, &EntityCandidate::uuid) ==
           item.candidates.end()) {
         return true;
@@ -178,69 +237,75 @@ Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episo
 
 namespace {
 
-const pb::PList* aliases_of(const pb::NodeRecord& entity) {
-  const pb::PValue* stored = entity.attributes.get(graph::kAliases);
-  return stored ? stored->kind.list_value() : nullptr;
-}
-
-// "Ada" is also what Ada Lovelace is called.
-bool is_part_of_name(std::string_view part, std::string_view name) {
-  const auto between_blanks = [](std::string_view text) {
-    return ' ' + graph::normalize_name(text) + ' ';
-  };
-  return between_blanks(name).contains(between_blanks(part));
-}
-
-bool is_called(const pb::NodeRecord& entity, std::string_view name) {
-  const pb::PList* aliases = aliases_of(entity);
-  return is_part_of_name(name, entity.name) ||
-         (aliases && std::ranges::any_of(aliases->items, [&](const pb::PValue& alias) {
-            const std::string* text = alias.kind.string_value();
-            return text && is_same_name(*text, name);
-          }));
-}
-
+// Its other names, without the one by which it is known now.
 void add_alias(pb::NodeRecord& entity, const std::string& name) {
-  if (is_same_name(name, entity.name)) return;
-  const pb::PList* list = aliases_of(entity);
-  pb::PList aliases = list ? *list : pb::PList{};
-  const pb::PValue alias = pb::PValue::string_value(name);
-  if (aliases.items.size() >= kMaxAliases ||
-      std::ranges::find(aliases.items, alias) != aliases.items.end()) {
-    return;
-  }
-  aliases.items.push_back(alias);
-  entity.attributes.insert_or_assign(graph::kAliases, pb::PValue::list_value(std::move(aliases)));
+  std::set<std::string> aliases = graph::aliases_of(entity);
+  std::erase_if(aliases,
+                [&](const std::string& alias) { return is_same_name(alias, entity.name); });
+  if (aliases.size() < kMaxAliases && !is_same_name(name, entity.name)) aliases.insert(name);
+  if (aliases == graph::aliases_of(entity)) return;
+  pb::PList list;
+  for (const std::string& alias : aliases) list.items.push_back(pb::PValue::string_value(alias));
+  entity.attributes.insert_or_assign(graph::kAliases, pb::PValue::list_value(std::move(list)));
 }
 
+// Of the same name as a candidate, but not the same.
 bool is_namesake_of(const ResolutionPlanItem& item, const Uuid16& holder) {
-  return item.is_namesake && std::ranges::find(item.candidates, holder, &EntityCandidate::uuid) !=
-                                 item.candidates.end();
+  return item.is_another && std::ranges::find(item.candidates, holder, &EntityCandidate::uuid) !=
+                                item.candidates.end();
 }
 
 class EntityWriter {
  public:
-  EntityWriter(exec::GraphChanges& changes, const Uuid16& episode)
-      : changes_(changes), episode_(episode) {}
+  EntityWriter(exec::GraphChanges& changes, const Uuid16& episode, int64_t said_us)
+      : changes_(changes), episode_(episode), said_us_(said_us) {}
+
+  // Makes those one that the plan takes for one. What does not fit into this batch, or belongs to
+  // others, stays as it is until a later turn names it again. It comes before `write`, so that all
+  // is written of whoever is left.
+  Result<> merge(const ResolutionPlan& plan) {
+    std::set<Uuid16> moving;  // edges
+    for (const ResolutionPlanItem& item : plan.items) {
+      std::map<Uuid16, uint64_t> same;  // by how much hangs on them
+      for (const Uuid16& uuid : item.same) {
+        const auto one = item.same.size() > 1 ? TRY(current(uuid)) : std::nullopt;
+        // Somebody who has brought a merged one back wants to keep it.
+        if (!one || !changes_.owns(one->record) || graph::has_superseded_mark(one->record))
+          continue;
+        same[one->uuid] = TRY(graph::count_incident_edges(changes_.at(), one->uuid));
+      }
+      if (same.size() < 2) continue;
+      const Uuid16 winner =
+          std::ranges::max_element(same, {}, [](const auto& one) { return one.second; })->first;
+      for (const auto& [loser, count] : same) {
+        auto edges =
+            loser == winner ? std::nullopt : TRY(exec::movable_edges(changes_.at(), loser));
+        if (!edges) continue;
+        moving.merge(*edges);
+        for (auto& [earlier, into] : merged_) {
+          if (into == loser) into = winner;
+        }
+        merged_[loser] = winner;
+      }
+    }
+    std::map<Uuid16, std::set<Uuid16>> losers;
+    for (const auto& [loser, winner] : merged_) losers[winner].insert(loser);
+    for (const auto& [winner, of_winner] : losers) {
+      TRY(exec::merge_entities(changes_, winner, of_winner, moving, "one and the same in a turn"));
+    }
+    return {};
+  }
 
   Result<> write(const ResolutionPlanItem& item) {
     const std::string normalized = graph::normalize_name(item.entity.name);
     std::optional<CurrentEntity> entity;
-    std::optional<Uuid16> elsewhere;  // the same in another scope
-    std::string_view summary = item.summary;
-    if (item.existing) {
-      auto match = TRY(current(*item.existing));
-      if (match && changes_.owns(match->record)) {
+    std::vector<Uuid16> elsewhere;  // the same in other scopes
+    for (const Uuid16& uuid : item.same) {
+      auto match = TRY(current(uuid));
+      if (match && !changes_.owns(match->record)) {
+        elsewhere.push_back(match->uuid);
+      } else if (match && !entity) {
         entity = std::move(match);
-        // One that came from another group has left its name there.
-        if (is_same_name(entity->record.name, item.entity.name) && !TRY(holder_of(normalized))) {
-          claim(normalized, entity->uuid);
-        }
-      } else if (match) {
-        elsewhere = match->uuid;
-      } else {
-        // It was deleted, and so was what its summary said.
-        summary = {};
       }
     }
     // Somebody may have taken the name while the models were asked, or they could not tell.
@@ -250,25 +315,33 @@ class EntityWriter {
       const bool is_other =
           entity && (!changes_.owns(entity->record) || is_namesake_of(item, entity->uuid));
       if (!entity || is_other) entity = TRY(make(normalized, item, !is_other));
-      // The new summary was made without what this one says.
-      if (!entity->record.summary.empty()) summary = {};
     }
-    if (summary.empty() && entity->record.summary.empty()) summary = item.entity.summary;
-    if (!summary.empty()) entity->record.summary = summary;
+    const bool is_news = TRY(changes_.put_link("kelbrant.enrich.mentions.v1",
+                                               graph::etypes::kMentions, episode_, entity->uuid));
+    TRY(describe(*entity, item, is_news));
     if (!item.entity.entity_type.empty() && !entity->record.attributes.contains("entity_type")) {
       entity->record.attributes.insert_or_assign("entity_type",
                                                  pb::PValue::string_value(item.entity.entity_type));
     }
-    add_alias(entity->record, item.entity.name);
-    TRY(changes_.put(std::move(entity->record)));
-
-    TRY(changes_.put_link("kelbrant.enrich.mentions.v1", graph::etypes::kMentions, episode_,
-                          entity->uuid));
-    if (elsewhere) {
-      TRY(changes_.put_link("kelbrant.enrich.same_as.v1", changes_.etype_id(graph::etypes::kSameAs),
-                            entity->uuid, *elsewhere));
+    // A name is not given up for a part of it, nor for that of somebody else.
+    if (!item.name.empty() && !is_part_of_name(item.name, entity->record.name)) {
+      const auto holder = TRY(holder_of(graph::normalize_name(item.name)));
+      if (!holder || holder->uuid == entity->uuid) {
+        add_alias(entity->record, std::exchange(entity->record.name, item.name));
+      }
     }
-    note(entity->uuid, item);
+    add_alias(entity->record, item.entity.name);
+    // One that was renamed, or came from another group, does not hold its name yet.
+    const std::string known_as = graph::normalize_name(entity->record.name);
+    const Uuid16 uuid = entity->uuid;
+    TRY(changes_.put(std::move(entity->record)));
+    if (!TRY(holder_of(known_as))) claim(known_as, uuid);
+
+    for (const Uuid16& other : elsewhere) {
+      TRY(changes_.put_link("kelbrant.enrich.same_as.v1", changes_.etype_id(graph::etypes::kSameAs),
+                            uuid, other));
+    }
+    note(uuid, item);
     return {};
   }
 
@@ -277,15 +350,52 @@ class EntityWriter {
  private:
   // The current entity, with the changes of this batch applied.
   Result<std::optional<CurrentEntity>> current(const Uuid16& uuid) {
-    if (const auto changed = TRY(changes_.any_node(uuid));
-        changed && !graph::is_superseded(*changed)) {
-      return CurrentEntity{uuid, *changed};
+    auto changed = TRY(changes_.any_node(uuid));
+    auto entity = changed && !graph::is_superseded(*changed)
+                      ? std::optional(CurrentEntity{uuid, *std::move(changed)})
+                      : TRY(current_entity(changes_.at(), uuid));
+    if (!entity) return std::nullopt;
+    if (const auto merged = merged_.find(entity->uuid); merged != merged_.end()) {
+      entity->uuid = merged->second;
     }
-    auto entity = TRY(current_entity(changes_.at(), uuid));
-    if (entity) {
-      if (auto changed = TRY(changes_.any_node(entity->uuid))) entity->record = *std::move(changed);
-    }
+    if (auto latest = TRY(changes_.any_node(entity->uuid))) entity->record = *std::move(latest);
     return entity;
+  }
+
+  // A summary gives way to one that was written with it in view, unless a later turn is in it.
+  // Otherwise it stays, and what the turn tells is added, but only once.
+  Result<> describe(CurrentEntity& entity, const ResolutionPlanItem& item, bool is_news) {
+    std::string& summary = entity.record.summary;
+    const pb::PValue* const stored = entity.record.attributes.get(graph::kDescribedAt);
+    const int64_t* const described_us = stored ? stored->kind.timestamp_us() : nullptr;
+    const bool is_late = described_us && said_us_ < *described_us;
+    bool is_seen = summary.empty() || std::ranges::count(item.same, entity.uuid) > 0;
+    std::vector<std::string> news;
+    for (const Uuid16& uuid : item.same) {
+      const auto shown = std::ranges::find(item.candidates, uuid, &EntityCandidate::uuid);
+      const auto record = TRY(changes_.any_node(uuid));
+      is_seen &= record && !graph::is_superseded(*record) && shown != item.candidates.end() &&
+                 excerpt(record->summary) == shown->summary;
+      if (record && merged_.contains(uuid)) news.push_back(record->summary);
+    }
+    if (!is_late) {
+      entity.record.attributes.insert_or_assign(graph::kDescribedAt,
+                                                pb::PValue::timestamp_us(said_us_));
+    }
+    if (is_seen && !is_late && !item.summary.empty()) {
+      summary = item.summary;
+      return {};
+    }
+    if (summary.empty() || (is_news && !item.summary.empty())) news.push_back(item.entity.summary);
+    for (const std::string& one : news) {
+      if (summary.empty()) {
+        summary = one;
+      } else if (!summary.contains(one) &&
+                 characters(summary) + characters(one) < kMaxSummaryWithNews) {
+        summary += ' ' + one;
+      }
+    }
+    return {};
   }
 
   Result<std::optional<CurrentEntity>> holder_of(const std::string& normalized) {
@@ -343,6 +453,8 @@ class EntityWriter {
 
   exec::GraphChanges& changes_;
   const Uuid16& episode_;
+  const int64_t said_us_;
+  std::map<Uuid16, Uuid16> merged_;  // who has become one with whom
   std::map<std::string, Uuid16> claims_;
   EntitiesResolvedBlob resolved_;
 };
@@ -351,7 +463,11 @@ class EntityWriter {
 
 Result<EntitiesResolvedBlob> write_entities(exec::GraphChanges& changes, const Uuid16& episode,
                                             const ResolutionPlan& plan) {
-  EntityWriter writer(changes, episode);
+  const auto turn = TRY(changes.node(episode));
+  const pb::PValue* const said = turn ? turn->attributes.get(graph::kValidAt) : nullptr;
+  const int64_t* const said_us = said ? said->kind.timestamp_us() : nullptr;
+  EntityWriter writer(changes, episode, said_us ? *said_us : changes.now_us());
+  TRY(writer.merge(plan));
   for (const ResolutionPlanItem& item : plan.items) TRY(writer.write(item));
   return std::move(writer).take();
 }

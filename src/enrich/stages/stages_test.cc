@@ -15,11 +15,13 @@
 #include "enrich/stages/turn.h"
 #include "exec/outcome.h"
 #include "exec/wipe.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/queues/checkpoints.h"
 #include "graph/records.h"
 #include "index/vector/registry.h"
 #include "inference/prompts/registry.h"
+#include "storage/testing/samples.h"
 
 namespace kelbrant::enrich {
 namespace {
@@ -227,6 +229,137 @@ TEST(Stages, MergeNamesThatTheResolverKnows) {
     EXPECT_THAT(entity.attributes.at("aliases").kind.list_value()->items,
                 ElementsAre(pb::PValue::string_value("Lady Ada")));
   }
+}
+
+std::map<std::string, std::string> summaries(const EnrichedShard& shard) {
+  std::map<std::string, std::string> summaries;
+  for (const pb::NodeRecord& entity : shard.nodes("Entity")) {
+    if (!graph::is_superseded(entity)) summaries[entity.name] = entity.summary;
+  }
+  return summaries;
+}
+
+TEST(Stages, MakeOneOfTwoWhoTurnOutToBeTheSame) {
+  EnrichedShard shard;
+  ScriptedModel& model = shard.model();
+  model.know("TW fixed it", {{"TW", "FIXED", "lift"}});
+  model.know("Wrona called", {{"Tomasz Wrona", "CALLED", "Ada"}, {"Tomasz Wrona", "HAS", "van"}});
+  model.know("short for", {{"Tomasz Wrona", "", ""}, {"TW", "", ""}});
+  model.describe("TW", "Repairs the lift");
+  shard.tell("2021", "TW fixed it.");
+  shard.tell("2021", "Tomasz Wrona called.");
+  EXPECT_THAT(summaries(shard), SizeIs(5));
+  must(shard.engine().execute("MATCH (who {name: 'TW'}) SET who.summary = 'Short for Tomasz'"));
+  model.equate("Tomasz Wrona", "TW");
+  const Episode last = shard.tell("2022", "TW is short for Tomasz Wrona.");
+  const std::vector<std::string> facts = shard.facts();
+  EXPECT_THAT(facts, ElementsAre("Tomasz Wrona CALLED Ada", "Tomasz Wrona FIXED lift",
+                                 "Tomasz Wrona HAS van"));
+  EXPECT_THAT(summaries(shard), SizeIs(4));
+
+  shard.tell("2023", "TW fixed it again: TW fixed it.");
+  shard.replay(last);
+  EXPECT_EQ(shard.facts(), facts);
+  EXPECT_THAT(summaries(shard), SizeIs(4));
+}
+
+TEST(Stages, LearnWhatSomebodySaysOfTwoWhoAreTooLargeToBecomeOne) {
+  EnrichedShard shard;
+  for (const std::string name : {"Ada Byron", "Ada Lovelace"}) {
+    shard.model().know(name, {{name, "LIKES", "tea"}});
+    shard.tell("2021", name);
+  }
+  const auto facts = shard.edges(graph::etypes::kRelatesTo);
+  pb::EffectsBatch batch{.shard_id = shard.engine().shard()};
+  for (uint64_t i = 0; i <= 1000; ++i) {
+    pb::EdgeRecord edge = facts[0];
+    edge.edge_uuid = storage::numbered_uuid(i).to_bytes();
+    edge.etype = graph::etypes::kMentions;
+    edge.dst = facts[1].src;
+    batch.effects.push_back(pb::Effect::put_edge(std::move(edge)));
+  }
+  must(shard.engine().commit(exec::CommitMode::kBackground, std::move(batch)));
+  shard.model().equate("Ada Byron", "Ada Lovelace");
+  shard.tell("2022", "Ada Byron");
+  EXPECT_THAT(shard.facts(), ElementsAre("Ada Byron LIKES tea", "Ada Lovelace LIKES tea"));
+}
+
+TEST(Stages, CallAnEntityByItsFullestName) {
+  EnrichedShard shard;
+  shard.model().equate("Eileen Walsh", "Aunt Eileen");
+  for (const std::string name : {"Aunt Eileen", "Eileen Walsh", "Aunt Eileen"}) {
+    shard.model().know(name, {{name, "LIKES", "tea"}});
+    shard.tell("2021", name);
+  }
+  EXPECT_THAT(shard.facts(), ElementsAre("Eileen Walsh LIKES tea"));
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(2));
+}
+
+TEST(Stages, FindAnEntityByWhatIsToldOfIt) {
+  EnrichedShard shard;
+  ScriptedModel& model = shard.model();
+  std::vector<ScriptedFact> others;
+  for (int i = 0; i < 10; ++i) others.push_back({fmt::format("thing {}", i), "", ""});
+  model.know("things", std::move(others));
+  model.know("go-live", {{"go-live", "", ""}});
+  model.know("launch", {{"the launch", "", ""}});
+  model.describe("go-live", "The opening of the supplier portal");
+  model.describe("the launch", "When the supplier portal starts");
+  model.equate("go-live", "the launch");
+  for (const std::string text : {"things", "the go-live", "the launch"}) shard.tell("2021", text);
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(11));
+}
+
+TEST(Stages, FindEachOfTwoNamesakesAmongManyWhoAreDescribedWithTheirName) {
+  EnrichedShard shard;
+  ScriptedModel& model = shard.model();
+  model.know("Anna", {{"Anna", "", ""}});
+  model.tell_apart("Anna");
+  model.describe("Anna", "Sister of Ada");
+  shard.tell("2021", "Anna");
+  model.describe("Anna", "Works in accounting");
+  shard.tell("2021", "Anna");
+  std::vector<ScriptedFact> friends;
+  for (int i = 0; i < 30; ++i) {
+    friends.push_back({fmt::format("friend {}", i), "", ""});
+    model.describe(friends.back().source, "Anna and Anna");
+  }
+  model.know("friends", std::move(friends));
+  shard.tell("2021", "friends");
+  model.take_calls();
+  shard.tell("2021", "Anna");
+  std::string question;
+  for (const auto& call : model.take_calls()) {
+    if (call.role.kind() == PipelineRole::kResolver) question = call.text;
+  }
+  EXPECT_THAT(question, HasSubstr("Sister of Ada"));
+  EXPECT_THAT(question, HasSubstr("Works in accounting"));
+}
+
+TEST(Stages, LoseNoSummaryToATurnThatIsOlderOrHasNotSeenIt) {
+  EnrichedShard shard;
+  shard.model().know("Ada", {{"Ada", "", ""}});
+  const auto extract = [&](const std::string& year, const std::string& summary) {
+    shard.model().describe("Ada", summary);
+    std::vector<Episode> turn{shard.add(year, "Ada", {.session_id = year})};
+    shard.advance(turn, pb::EnrichState::kEntitiesExtracted);
+    return turn;
+  };
+  const auto tell = [&](const std::string& year, const std::string& summary) {
+    std::vector<Episode> turn = extract(year, summary);
+    shard.advance(turn);
+    return turn.front();
+  };
+  tell("2021", "A cook.");
+  std::vector<Episode> turns = extract("2022", "A cook from Graz.");
+  turns.push_back(extract("2023", "Has a dog.").front());
+  shard.advance(turns);  // asks about both before either is stored
+  EXPECT_EQ(summaries(shard)["Ada"], "A cook from Graz. Has a dog.");
+  const Episode old = tell("2020", "An apprentice.");
+  EXPECT_EQ(summaries(shard)["Ada"], "A cook from Graz. Has a dog. An apprentice.");
+  tell("2024", "A chef.");
+  shard.replay(old);
+  EXPECT_EQ(summaries(shard)["Ada"], "A chef.");
 }
 
 TEST(Stages, KeepNamesakesApart) {

@@ -113,11 +113,11 @@ void GraphChanges::note(const pb::EdgeRecord& edge) {
   edges_.insert_or_assign(Uuid16::load(edge.edge_uuid.data()), edge);
 }
 
-Result<> GraphChanges::put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
-                                const Uuid16& target) {
+Result<bool> GraphChanges::put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
+                                    const Uuid16& target) {
   const Uuid16 uuid = graph::identity::link_edge_uuid(tag, source, target, {});
-  if (!TRY(edge(uuid))) TRY(put(new_edge(uuid, etype, source, target)));
-  return {};
+  if (TRY(edge(uuid))) return false;
+  return put(new_edge(uuid, etype, source, target));
 }
 
 Result<std::vector<float>> GraphChanges::vector(uint8_t kind, const Uuid16& element) {
@@ -147,6 +147,10 @@ void GraphChanges::claim_name(const std::string& normalized_name, const Uuid16& 
       {.group_id = group_id_, .normalized_name = normalized_name, .uuid = entity.to_bytes()}));
 }
 
+void GraphChanges::merge(pb::MergeEntities merge) {
+  merges_.push_back(pb::Effect::merge_entities(std::move(merge)));
+}
+
 void GraphChanges::finish() && {
   std::ranges::move(removals_, std::back_inserter(batch_.effects));
   for (auto& [uuid, node] : nodes_) batch_.add(pb::Effect::put_node(std::move(node)));
@@ -165,6 +169,7 @@ void GraphChanges::finish() && {
     if (given_away_.contains(uuid)) continue;
     batch_.add(pb::Effect::delete_edge({.edge_uuid = uuid.to_bytes()}));
   }
+  std::ranges::move(merges_, std::back_inserter(batch_.effects));
 }
 
 Result<std::vector<float>> stored_vector(const graph::ShardView& at, uint8_t kind,

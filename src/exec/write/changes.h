@@ -71,8 +71,9 @@ class GraphChanges {
   void note(const pb::EdgeRecord& edge);
 
   // Adds an edge that carries no data. The tag tells its kind, and is part of the derived uuid.
-  Result<> put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
-                    const Uuid16& target);
+  // False if it is there already.
+  Result<bool> put_link(std::string_view tag, uint32_t etype, const Uuid16& source,
+                        const Uuid16& target);
 
   // The vector as it is stored; empty if there is none.
   Result<std::vector<float>> vector(uint8_t kind, const Uuid16& element);
@@ -80,6 +81,9 @@ class GraphChanges {
   Result<> put_vector(uint8_t kind, const Uuid16& element, std::span<const float> vector);
 
   void claim_name(const std::string& normalized_name, const Uuid16& entity);
+
+  // Happens after all other changes, and moves what they have left on the losers (merge.h).
+  void merge(pb::MergeEntities merge);
 
   // The bytes of all records that were put.
   size_t size() const { return size_; }
@@ -109,6 +113,7 @@ class GraphChanges {
   size_t vector_bytes_ = 0;
   size_t vectors_left_out_ = 0;
   std::vector<pb::Effect> claims_;
+  std::vector<pb::Effect> merges_;
   std::vector<pb::Effect> removals_;  // of what others had in the place of new records
 };
 

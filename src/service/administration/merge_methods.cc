@@ -1,6 +1,6 @@
-// Merges duplicate entities into one. The state machine does it, and checks everything again
-// (graph/apply/merge.h). But it skips nodes that are already marked as merged, and does not know
-// what sentences mean. So the batch made here also unmarks such nodes, and joins equal facts.
+// Merges duplicate entities into one (exec/write/merge.h). The state machine checks everything
+// again, but skips nodes that are already marked as merged. So the batch made here also unmarks
+// them.
 
 #include <algorithm>
 #include <iterator>
@@ -17,7 +17,7 @@
 
 #include "base/text/text.h"
 #include "exec/replica/proposals.h"
-#include "exec/write/facts.h"
+#include "exec/write/merge.h"
 #include "graph/apply/edges/incidence.h"
 #include "graph/apply/merge.h"
 #include "graph/attributes.h"
@@ -97,6 +97,7 @@ class Plan {
                       winner_text, *other, *other)));
     }
     reply.winner_name = winner->name;
+    acl_tag_ = winner->acl_tag;
 
     uint64_t edges = 0;
     for (const Uuid16& loser : merge_.losers) {
@@ -106,17 +107,17 @@ class Plan {
     reply.edges_to_repoint = saturated(edges);
     names_.erase(winner->name);
     reply.aliases_to_fold.assign(names_.begin(), names_.end());
-
-    return in_context("reading the losers' facts failed", join_facts(*winner));
+    return {};
   }
 
-  void merge(std::string reason) {
-    pb::MergeEntities effect{.group_id = merge_.group_id,
-                             .winner_uuid = merge_.winner.to_bytes(),
-                             .reason = std::move(reason)};
-    for (const Uuid16& loser : merge_.losers) effect.loser_uuids.push_back(loser.to_bytes());
-    batch_.add(pb::Effect::merge_entities(std::move(effect)));
+  edge::Result<> merge(std::string reason) {
+    exec::GraphChanges changes(batch_, merge_.group_id, acl_tag_);
+    TRY(in_context(
+        "reading the losers' facts failed",
+        exec::merge_entities(changes, merge_.winner, merge_.losers, moving_, std::move(reason))));
+    std::move(changes).finish();
     std::ranges::move(after_, std::back_inserter(batch_.effects));
+    return {};
   }
 
  private:
@@ -149,28 +150,6 @@ class Plan {
     names_.merge(graph::aliases_of(*node));
     if (!node->name.empty()) names_.insert(std::move(node->name));
     return merged;
-  }
-
-  // Those that say the same in equal words once the losers are one with the winner.
-  Result<> join_facts(const pb::NodeRecord& winner) {
-    exec::GraphChanges changes(batch_, winner.group_id, winner.acl_tag);
-    exec::Facts facts(changes);
-    const auto merged = [&](const Bytes& node) {
-      const Uuid16 uuid = Uuid16::load(node.data());
-      return merge_.losers.contains(uuid) ? merge_.winner : uuid;
-    };
-    for (const Uuid16& uuid : moving_) {
-      const auto fact = TRY(changes.edge(uuid));
-      // A conflict names its facts by their uuids.
-      if (!fact || fact->fact.empty() || fact->attributes.contains(graph::kConflictRef) ||
-          exec::is_of_earlier_period(*fact)) {
-        continue;
-      }
-      TRY(facts.unite(uuid, merged(fact->src), merged(fact->dst), fact->fact));
-    }
-    TRY(facts.settle());
-    std::move(changes).finish();
-    return {};
   }
 
   // Without the loser's SUPERSEDES edge to the node that replaces it, which stays with the loser.
@@ -217,6 +196,7 @@ class Plan {
 
   exec::Batch& batch_;
   const Merge& merge_;
+  Bytes acl_tag_;                  // of the winner
   std::set<std::string> names_;    // of the losers
   std::set<Uuid16> moving_;        // their edges
   std::vector<pb::Effect> after_;  // what has to come after the merge
@@ -281,11 +261,9 @@ edge::Result<pb::MergeEntitiesResponse> merge_entities(const edge::Call& call,
     Plan plan(batch, merge);
     planned = plan.describe_all(reply);
     const auto is_done = [](const pb::MergedEntity& loser) { return loser.already_superseded; };
-    if (!planned || std::ranges::all_of(reply.losers, is_done)) {
-      batch.effects.clear();
-    } else {
-      plan.merge(request.reason);
-    }
+    const bool are_done = planned && std::ranges::all_of(reply.losers, is_done);
+    if (planned && !are_done) planned = plan.merge(request.reason);
+    if (!planned || are_done) batch.effects.clear();
     return {};
   };
   const auto committed = engine->commit(writer_for(call, request.group_id), build);

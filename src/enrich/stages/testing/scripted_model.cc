@@ -43,8 +43,12 @@ void ScriptedModel::overlook(std::string entity) {
 
 void ScriptedModel::equate(std::string name, std::string other) {
   const MutexLock lock(mutex_);
-  equal_[name] = other;
-  equal_[std::move(other)] = std::move(name);
+  full_names_[std::move(other)] = std::move(name);
+}
+
+void ScriptedModel::describe(std::string name, std::string summary) {
+  const MutexLock lock(mutex_);
+  summaries_.insert_or_assign(std::move(name), std::move(summary));
 }
 
 void ScriptedModel::tell_apart(std::string name) {
@@ -173,7 +177,11 @@ Json ScriptedModel::entities_in(const Lines& question, bool overlooked) const {
   Json entities = Json::array();
   for (const std::string& name : names) {
     if (overlooked_.contains(name) != overlooked) continue;
-    entities.push_back({{"name", name}, {"type", "Thing"}, {"summary", "Known as " + name}});
+    const auto summary = summaries_.find(name);
+    entities.push_back(
+        {{"name", name},
+         {"type", "Thing"},
+         {"summary", summary == summaries_.end() ? "Known as " + name : summary->second}});
   }
   return {{"entities", std::move(entities)}};
 }
@@ -203,22 +211,26 @@ Json ScriptedModel::facts_in(const Lines& question) const {
   return {{"facts", std::move(found)}};
 }
 
+std::string ScriptedModel::full_name(const std::string& name) const {
+  const auto full = full_names_.find(name);
+  return graph::normalize_name(full == full_names_.end() ? name : full->second);
+}
+
 Json ScriptedModel::resolution_of(const Lines& question) const {
   const Json& entity = question.at("Entity");
   const std::string name = entity["name"];
   if (const auto fixed = resolutions_.find(name); fixed != resolutions_.end()) return fixed->second;
-  const auto other = equal_.find(name);
-  Json answer{{"candidate", nullptr}, {"summary", entity["summary"]}};
-  int same = 0;
+  Json answer{{"candidate", nullptr}, {"name", full_name(name)}, {"summary", entity["summary"]}};
+  std::map<std::string, Json> same;  // of several with one name the last
+  int count = 0;
   for (const Json& candidate : question.at("Candidates")) {
-    const std::string known = candidate["name"];
-    if (graph::normalize_name(known) == graph::normalize_name(name) ||
-        (other != equal_.end() && other->second == known)) {
-      answer["candidate"] = candidate["number"];
-      ++same;
-    }
+    if (full_name(candidate["name"]) != full_name(name)) continue;
+    same[graph::normalize_name(candidate["name"].get<std::string>())] = candidate["number"];
+    answer["candidate"] = candidate["number"];
+    ++count;
   }
-  if (same == 1 && namesakes_.contains(name)) answer["candidate"] = -1;
+  for (const auto& [_, number] : same) answer["also"].push_back(number);
+  if (count == 1 && namesakes_.contains(name)) answer["candidate"] = -1;
   return answer;
 }
 

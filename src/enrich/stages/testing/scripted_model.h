@@ -34,8 +34,10 @@ class ScriptedModel : public inference::InferenceBackend {
   void know(std::string part, std::vector<ScriptedFact> facts);
   // An entity that only the second look finds.
   void overlook(std::string entity);
-  // Entities that are the same under two names.
+  // Entities that are the same under two names, of which the first one is fuller.
   void equate(std::string name, std::string other);
+  // What it says of an entity; "Known as Ada" otherwise.
+  void describe(std::string name, std::string summary);
   // There are two of this name. It takes the first mention beside a known one for the second.
   void tell_apart(std::string name);
   // What it says of every entity of this name that is like a known one.
@@ -88,13 +90,15 @@ class ScriptedModel : public inference::InferenceBackend {
   Json entities_in(const Lines& question, bool overlooked) const REQUIRES(mutex_);
   Json facts_in(const Lines& question) const REQUIRES(mutex_);
   Json resolution_of(const Lines& question) const REQUIRES(mutex_);
+  std::string full_name(const std::string& name) const REQUIRES(mutex_);
   Json times_of(const Json& fact) const REQUIRES(mutex_);
   Json verdict_on(const Lines& question) const REQUIRES(mutex_);
 
   Mutex mutex_;
   std::vector<std::pair<std::string, std::vector<ScriptedFact>>> texts_ GUARDED_BY(mutex_);
   std::set<std::string> overlooked_ GUARDED_BY(mutex_);
-  std::map<std::string, std::string> equal_ GUARDED_BY(mutex_);
+  std::map<std::string, std::string> full_names_ GUARDED_BY(mutex_);
+  std::map<std::string, std::string> summaries_ GUARDED_BY(mutex_);
   std::set<std::string> namesakes_ GUARDED_BY(mutex_);
   std::map<std::string, Json> resolutions_ GUARDED_BY(mutex_);
   std::set<std::string> replacing_ GUARDED_BY(mutex_);

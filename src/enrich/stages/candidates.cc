@@ -452,12 +452,10 @@ Result<RelatedFacts> Candidates::related_facts(
 
   // "The launch is on 18 January", where the memory has "The portal launches on 14 December".
   if (count > 0) {
-    size_t looked_at = 0;
     const auto is_other = [&](const Uuid16& uuid) -> Result<bool> {
       if (found.contains(uuid)) return false;
-      if (++looked_at > kMostSearched) return true;
       const auto known = TRY(graph::get_edge(engine_.at(txn_), uuid));
-      return known && is_fact(*known) && admits(*known, false);
+      return known && is_fact(*known);
     };
     const SearchLimits limits{.count = kMostAlike, .min_similarity = kMinAlike};
     const auto others = TRY(nearest(graph::kFactVectors, vector, limits, is_other));

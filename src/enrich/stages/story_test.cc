@@ -684,6 +684,26 @@ TEST(Story, PutsACorrectionInThePlaceOfWhatItCorrects) {
   }
 }
 
+TEST(Story, RemembersWhatAMistakeHadEndedAmongManyFacts) {
+  EnrichedShard shard;
+  shard.model().know("somebody", {{"shop", "NEEDS", "help"}});
+  shard.model().know("Tuesday", {{"Kim", "STARTS_AT", "shop"}});
+  shard.model().know("Wednesday", {{"Kim", "STARTS_AT", "shop"}});
+  for (const std::string day : {"Tuesday", "Wednesday"}) {
+    shard.model().judge(day, "over", "somebody");
+  }
+  shard.model().judge("Wednesday", "untrue", "Tuesday");
+  shard.tell("2021", "somebody");
+  std::vector<ScriptedFact> wares;
+  for (int i = 0; i < 20; ++i) wares.push_back({"shop", "SELLS", fmt::format("ware {}", i)});
+  shard.model().know("wares", std::move(wares));
+  shard.tell("2021", "wares");
+  shard.tell("2022", "Tuesday");
+  EXPECT_THAT(shard.facts(), testing::Not(Contains("shop NEEDS help")));
+  shard.tell("2023", "Wednesday");
+  EXPECT_THAT(shard.facts(), testing::Not(Contains("shop NEEDS help")));
+}
+
 TEST(Story, EndsAHomeByThePlanOfTheSameTurn) {
   EnrichedShard shard;
   shard.model().know("moves",

@@ -16,7 +16,7 @@ struct EntityAnswer {
   std::string name;
   std::optional<std::string> type;
   std::optional<std::string> summary;
-  std::optional<int64_t> known;  // the number of the known one that it is
+  std::vector<int64_t> known;  // the number of the one that it is, or of several that are one
 
   static constexpr std::string_view kName = "Entity";
   static constexpr auto fields() {

@@ -85,9 +85,9 @@ class Candidates {
                                                                 std::span<const float> vector,
                                                                 const SearchLimits& limits);
 
-  // Whom and what somebody may speak of: himself, those whom his words name, and those about whom
-  // and himself something is known, people first. Their summaries are short.
-  Result<std::vector<EntityCandidate>> known_around(std::string_view speaker,
+  // Whom and what a text may speak of: those who speak, those whom its words name, and those about
+  // whom and one of these something is known, people first. Their summaries are short.
+  Result<std::vector<EntityCandidate>> known_around(std::span<const std::string> speakers,
                                                     std::string_view text);
 
   // The facts between the same two entities, whichever way round, then those with the same relation
@@ -103,8 +103,8 @@ class Candidates {
   Result<std::vector<Uuid16>> lookup_similar_episodes(std::string_view text, const Uuid16& episode,
                                                       size_t count);
 
-  // Nothing if it is gone.
-  Result<std::optional<pb::NodeRecord>> entity(const Uuid16& uuid);
+  // Whom the uuid stands for today, if these scopes may see it.
+  Result<std::optional<CurrentEntity>> entity(const Uuid16& uuid);
   // The entity's name, or its uuid if it has none any more.
   Result<std::string> name_of(const Uuid16& entity);
   Result<SharedFact> fact(const Uuid16& uuid);

@@ -1,5 +1,6 @@
 #include "enrich/stages/contradiction.h"
 
+#include <algorithm>
 #include <optional>
 #include <utility>
 
@@ -8,6 +9,7 @@
 #include "exec/write/facts.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
+#include "graph/text/tokenizer.h"
 
 namespace kelbrant::enrich {
 
@@ -43,10 +45,14 @@ Result<inference::Json> question_about(const graph::ShardView& at, const pb::Edg
   };
   const auto shown = [&](const pb::EdgeRecord& fact) -> Result<inference::Json> {
     inference::Json json{{"fact", excerpt(fact.fact)}, {"said", day_of(exec::stated_at_us(fact))}};
-    // Entities may have other names than when the fact was said.
+    // Entities may have other names than when the fact was said: "Mum" is Eileen.
+    const std::vector<std::string> words = graph::tokenize(fact.fact);
     for (const Bytes* end : {&fact.src, &fact.dst}) {
       std::string name = TRY(name_of(*end));
-      if (!fact.fact.contains(name)) json["about"].push_back(std::move(name));
+      const bool is_named = std::ranges::any_of(graph::tokenize(name), [&](const auto& word) {
+        return std::ranges::count(words, word) > 0;
+      });
+      if (!is_named) json["about"].push_back(std::move(name));
     }
     const std::optional<graph::Period> told = exec::KnownFact(fact).as_told();
     if (!told) json["untrue"] = true;

@@ -203,6 +203,12 @@ Result<SessionContext> gather_session_context(const graph::Store& store, uint32_
       .is_document =
           turn.kind == pb::EpisodeKind::kDocumentRef || !checkpoint.filter_snapshot.empty()};
   context.speaker = speaker_of(turn);
+  for (const pb::SessionMessage& one : turns) {
+    const std::string speaker(speaker_of(one));
+    if (std::ranges::find(context.speakers, speaker) == context.speakers.end()) {
+      context.speakers.push_back(speaker);
+    }
+  }
   for (size_t i = turns.size(); --i > 0;) {
     std::string text =
         without_middle(text_of(turns[i]), i == 1 ? kLastTurnCharacters : kEarlierTurnCharacters);

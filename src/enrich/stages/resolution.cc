@@ -398,7 +398,6 @@ class EntityWriter {
   // A summary gives way to one that was written with it in view, unless a later turn is in it.
   // Otherwise it stays, and what the turn tells is added, but only once.
   Result<> describe(CurrentEntity& entity, const ResolutionPlanItem& item, bool is_news) {
-    if (item.summary.empty() && item.entity.summary.empty() && item.same.size() < 2) return {};
     std::string& summary = entity.record.summary;
     const auto add = [&](const std::string& news) {
       if (summary.empty()) {

@@ -380,39 +380,51 @@ class EntityWriter {
     return entity;
   }
 
-  // A summary gives way to one that was written with it in view, unless a later turn is in it.
-  // Otherwise it stays, and what the turn tells is added, but only once.
-  Result<> describe(CurrentEntity& entity, const ResolutionPlanItem& item, bool is_news) {
-    if (item.summary.empty() && item.entity.summary.empty() && item.same.size() < 2) return {};
-    std::string& summary = entity.record.summary;
-    const pb::PValue* const stored = entity.record.attributes.get(graph::kDescribedAt);
-    const int64_t* const described_us = stored ? stored->kind.timestamp_us() : nullptr;
-    const bool is_late = described_us && said_us_ < *described_us;
-    bool is_seen = summary.empty() || std::ranges::count(item.same, entity.uuid) > 0;
-    std::vector<std::string> news;
+  // Whether the plan's summary was written by a model that has seen the stored one, and those of
+  // all who have become one with the entity.
+  Result<bool> has_seen(const ResolutionPlanItem& item, const CurrentEntity& entity) {
+    if (!entity.record.summary.empty() && !std::ranges::count(item.same, entity.uuid)) return false;
     for (const Uuid16& uuid : item.same) {
       const auto shown = std::ranges::find(item.candidates, uuid, &EntityCandidate::uuid);
       const auto record = TRY(changes_.any_node(uuid));
-      is_seen &= record && !graph::is_superseded(*record) && shown != item.candidates.end() &&
-                 excerpt(record->summary) == shown->summary;
-      if (record && merged_.contains(uuid)) news.push_back(record->summary);
+      if (!record || graph::is_superseded(*record) || shown == item.candidates.end() ||
+          excerpt(record->summary) != shown->summary) {
+        return false;
+      }
+    }
+    return true;
+  }
+
+  // A summary gives way to one that was written with it in view, unless a later turn is in it.
+  // Otherwise it stays, and what the turn tells is added, but only once.
+  Result<> describe(CurrentEntity& entity, const ResolutionPlanItem& item, bool is_news) {
+    std::string& summary = entity.record.summary;
+    const auto add = [&](const std::string& news) {
+      if (summary.empty()) {
+        summary = news;
+      } else if (!summary.contains(news) &&
+                 characters(summary) + characters(news) < kMaxSummaryWithNews) {
+        summary += ' ' + news;
+      }
+    };
+    const pb::PValue* const stored = entity.record.attributes.get(graph::kDescribedAt);
+    const int64_t* const described_us = stored ? stored->kind.timestamp_us() : nullptr;
+    const bool is_late = described_us && said_us_ < *described_us;
+    const bool is_told =
+        !item.entity.summary.empty() && (summary.empty() || (is_news && !item.summary.empty()));
+    if (!is_late && !item.summary.empty() && TRY(has_seen(item, entity))) {
+      summary = item.summary;
+    } else {
+      for (const Uuid16& uuid : item.same) {
+        const auto record = merged_.contains(uuid) ? TRY(changes_.any_node(uuid)) : std::nullopt;
+        if (record) add(record->summary);
+      }
+      if (!is_told) return {};
+      add(item.entity.summary);
     }
     if (!is_late) {
       entity.record.attributes.insert_or_assign(graph::kDescribedAt,
                                                 pb::PValue::timestamp_us(said_us_));
-    }
-    if (is_seen && !is_late && !item.summary.empty()) {
-      summary = item.summary;
-      return {};
-    }
-    if (summary.empty() || (is_news && !item.summary.empty())) news.push_back(item.entity.summary);
-    for (const std::string& one : news) {
-      if (summary.empty()) {
-        summary = one;
-      } else if (!summary.contains(one) &&
-                 characters(summary) + characters(one) < kMaxSummaryWithNews) {
-        summary += ' ' + one;
-      }
     }
     return {};
   }

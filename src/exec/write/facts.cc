@@ -252,15 +252,22 @@ Result<Uuid16> Facts::unite(const Uuid16& fact, const Uuid16& entity, const Uuid
     TRY(graph::visit_edges(changes_.at(), entity, role, graph::etypes::kRelatesTo, &other, note));
   }
   const Uuid16 same = known->second.try_emplace(plain_sentence(sentence), fact).first->second;
-  TRY(join(fact, same));
+  TRY(make_one(fact, same));
   return same;
 }
 
 Result<bool> Facts::join(const Uuid16& fact, const Uuid16& known) {
   const Fact* const one = TRY(find(fact));
   const Fact* const other = TRY(find(known));
+  const bool are_of_two =
+      one && other && one->last.src != other->last.src && !are_about_same(one->last, other->last);
+  return are_of_two ? Result<bool>(false) : make_one(fact, known);
+}
+
+Result<bool> Facts::make_one(const Uuid16& fact, const Uuid16& known) {
+  const Fact* const one = TRY(find(fact));
+  const Fact* const other = TRY(find(known));
   if (!one || !other || one == other || !one->has_owner_of(*other)) return false;
-  if (one->last.src != other->last.src && !are_about_same(one->last, other->last)) return false;
   TRY(replace(fact, &known));
   return true;
 }

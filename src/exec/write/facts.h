@@ -115,6 +115,8 @@ class Facts {
   };
 
   Result<Fact*> find(const Uuid16& fact);
+  // Whoever they are about: entities may be about to become one.
+  Result<bool> make_one(const Uuid16& fact, const Uuid16& known);
   Result<> count(uint64_t memory);
   Result<std::map<Uuid16, pb::EdgeRecord>*> earlier_of(const Uuid16& uuid, Fact& fact);
   Result<std::map<Uuid16, Fact*>> beside(const Uuid16& fact);

@@ -291,9 +291,9 @@ def the_gate_accepts_what_the_console_signs():
     custodian = read("keys/custodian.pub").decode().strip()
     with Node("--custodian-pubkey", custodian) as node:
 
-        def grant(did, command, group):
+        def grant(did, command, group, *limits):
             subject = ["--group", group] if command == "/memory" else []
-            document = run(KELBRANT, "delegate", "--to", did, "--command", command, *subject,
+            document = run(KELBRANT, "delegate", "--to", did, "--command", command, *subject, *limits,
                            "--custodian-key", "keys/custodian.key").decode()
             proofs = [{name: base64.b64decode(value) for name, value in proof.items()}
                       for proof in json.loads(document)["delegations"]]

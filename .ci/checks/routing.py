@@ -96,3 +96,11 @@ def a_relationship_is_one_and_has_two_ends():
         # The copy comes to the other shard in a moment.
         eventually(lambda: asked_of(node, find + "r.fact", group_id=homes[1], **ids) == ["a friend"])
         expect(asked_of(node, find + "a.name + b.name", **ids), ["AdaBob"])
+        # From whichever end it is looked for, and it goes with either.
+        for end in ("(b:Entity)", "(b {uuid: $bob})"):
+            for group in ({}, {"group_id": homes[0]}):
+                expect(asked_of(node, f"MATCH (a)-[r]->{end} WHERE r.uuid = $knows RETURN a.name",
+                                **ids, **group), ["Ada"])
+        asked_of(node, "MATCH (b {uuid: $bob}) DETACH DELETE b", group_id=homes[0], **ids)
+        expect(asked_of(node, find + "r.fact", group_id=homes[0], **ids), [])
+        eventually(lambda: asked_of(node, find + "r.fact", group_id=homes[1], **ids) == [])

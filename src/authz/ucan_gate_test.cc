@@ -471,7 +471,8 @@ TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
   ASSERT_EQ(put({.from = kCustodian, .to = kOperator}), kNoError);
   ASSERT_EQ(put({.from = kOperator, .to = kAgent}), kNoError);
   ASSERT_EQ(put({.from = kOperator, .to = kStranger}), kNoError);
-  constexpr uint8_t kOther = 5, kTheirAgent = 6, kTheirHelper = 7;
+  constexpr uint8_t kOther = 5, kTheirAgent = 6, kTheirHelper = 7, kShared = 9;
+  ASSERT_EQ(put({.from = kOperator, .to = kShared}), kNoError);
   ASSERT_EQ(put_all({{.from = kCustodian, .to = kOther, .expires_s = kNow + 100},
                      {.from = kOther, .to = kTheirAgent},
                      {.from = kTheirAgent, .to = kTheirHelper}}),
@@ -499,6 +500,14 @@ TEST_F(UcanGateTest, WhatFollowsFromOneGrantHasALimitUntilItExpires) {
             kNoError);
   EXPECT_EQ(put({.from = kCustodian, .to = 8, .command = command, .earned_with = operators}),
             refusal);
+
+  // Nor do those who had their first right from that grant, once they come with another.
+  Grant passed_on{.from = kShared, .to = kAgent, .command = command};
+  EXPECT_EQ(put(passed_on), refusal);
+  EXPECT_EQ(put_all({{.from = kOther, .to = kShared}, passed_on}), kNoError);
+  must(kept.tidy());
+  passed_on.nonce = {1};
+  EXPECT_EQ(put(passed_on), kNoError);
 
   must(kept.tidy());
   EXPECT_EQ(put({.from = kOperator, .to = kAgent, .command = command}), refusal);

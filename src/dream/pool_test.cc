@@ -1,6 +1,7 @@
 #include "dream/pool.h"
 
 #include <set>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -191,21 +192,35 @@ TEST_F(DreamJobsTest, AFailingJobWaitsLongerEachTimeAndIsGivenUp) {
   EXPECT_EQ(must(pool.poll_once()), 0);
 }
 
-// As if it had taken the node with it.
-TEST_F(DreamJobsTest, AStepThatNeverEndsIsNotBegunForEver) {
+TEST_F(DreamJobsTest, AStepThatEndsTheNodeIsNotBegunForEver) {
   int steps = 0;
-  DreamPool pool = this->pool([&](const DreamStep&) {
+  DreamPool pool = this->pool([&](const DreamStep&) -> Result<DreamPlan> {
     ++steps;
-    return fail(Error(Error::kNotLeader, "gone"));
+    throw std::runtime_error("nobody catches this");
   });
   queue();
-  for (int i = 0; i < 6; ++i) {
-    (void)pool.poll_once();
+  for (int i = 0; i < 5; ++i) {
+    EXPECT_ANY_THROW((void)pool.poll_once());
     clock.advance(seconds(30));
   }
+  must(pool.poll_once());
   EXPECT_EQ(steps, 5);
   EXPECT_EQ(row()->state, pb::DreamState::kFailed);
   EXPECT_THAT(row()->checkpoint, testing::HasSubstr("the node has ended"));
+}
+
+TEST_F(DreamJobsTest, AStepThatItsNodeBreaksOffIsNoFailure) {
+  int steps = 0;
+  DreamPool pool = this->pool([&](const DreamStep&) -> Result<DreamPlan> {
+    if (++steps <= 6) return fail(Error(Error::kNotLeader, "gone"));
+    return adds_nodes(1);
+  });
+  queue();
+  for (int i = 0; i < 7; ++i) {
+    (void)pool.poll_once();
+    clock.advance(seconds(30));
+  }
+  EXPECT_EQ(row()->state, pb::DreamState::kDone);
 }
 
 TEST_F(DreamJobsTest, AJobTellsWhatAllItsStepsHaveSpent) {

@@ -140,7 +140,11 @@ Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uu
     return *moved;
   }
 
-  if (moved.error().is_of_node() || with_.stop.stop_requested()) return fail(moved.error());
+  if (moved.error().is_of_node() || with_.stop.stop_requested()) {
+    // If this node can still write. Otherwise the attempt counts, as after a crash.
+    (void)take_back_attempt(*job);
+    return fail(moved.error());
+  }
   // The debug log keeps errors even while it captures nothing else.
   DebugRecord record = record_of(*job);
   record.title = fmt::format("dream {} failed (retry/backoff applies)", label.name);
@@ -289,6 +293,18 @@ Result<DreamWorker::Moved> DreamWorker::commit(const pb::DreamJob& job, const Dr
     mutations += effects;
   } while (written < plan.changes);
   return state;
+}
+
+// The lease stays: nobody else is to begin at once.
+Result<bool> DreamWorker::take_back_attempt(const pb::DreamJob& job) const {
+  const auto take_back = [&](exec::Batch& batch, std::optional<pb::DreamJob> row) -> Result<> {
+    if (!row || is_terminal(row->state) || row->lease != job.lease) return {};
+    row->tokens_spent = job.tokens_spent;
+    --row->attempt;
+    batch.add(put_job(*std::move(row)));
+    return {};
+  };
+  return change_job(*with_.engine, Uuid16::load(job.job_uuid.data()), *with_.clock, take_back);
 }
 
 // Parks the job for a while, or gives it up.

@@ -69,6 +69,7 @@ class DreamWorker {
   Result<DreamPlan> compute(pb::DreamJob& job);
   Result<std::optional<Dreamer>> dreamer_for(pb::DreamJob& job, const std::string& group_id) const;
   Result<Moved> commit(const pb::DreamJob& job, const DreamPlan& plan, uint64_t& mutations) const;
+  Result<bool> take_back_attempt(const pb::DreamJob& job) const;
   Result<Moved> record_failure(const pb::DreamJob& job, const Error& error) const;
 
   void alert_if_over_budget(const pb::DreamJob& job, const std::string& group_id)

@@ -15,6 +15,7 @@
 #include "base/random.h"
 #include "base/testing/child_process.h"
 #include "base/testing/fault_file_system.h"
+#include "base/testing/sanitizer_cost.h"
 #include "base/testing/scoped_env.h"
 #include "base/testing/test.h"
 #include "base/text/base64.h"
@@ -125,10 +126,11 @@ TEST_F(EngineTest, ErrorsNameTheirPlaceInTheWholeScript) {
 }
 
 TEST_F(EngineTest, AStatementMayWriteInAsManyClausesAsItMayHave) {
+  constexpr int kMore = 4998 / kSanitizerCost;
   std::string script = "MERGE (n {uuid: $a}) SET n.x = 0";
-  for (int i = 2; i < 5000; ++i) script += " SET n.x = n.x + 1";
+  for (int i = 0; i < kMore; ++i) script += " SET n.x = n.x + 1";
   EXPECT_EQ(run(script), "1 rows, 1 created, 1 batches\n");
-  EXPECT_EQ(run("MATCH (n) RETURN n.x"), "n.x\n4998\n");
+  EXPECT_EQ(run("MATCH (n) RETURN n.x"), fmt::format("n.x\n{}\n", kMore));
 }
 
 TEST_F(EngineTest, ARepeatedRequestChangesNothing) {

@@ -9,6 +9,7 @@
 #include <fmt/core.h>
 
 #include "base/random.h"
+#include "base/testing/sanitizer_cost.h"
 #include "base/testing/text_cases.h"
 #include "exec/testing/graph_fixture.h"
 #include "graph/builtins/names.h"
@@ -539,11 +540,7 @@ TEST_F(Reads, EndsOnceNobodyWaitsForTheAnswer) {
 }
 
 TEST_F(Reads, DeepStatementsDoNotExhaustTheStack) {
-#ifdef __SANITIZE_ADDRESS__
-  constexpr int kNested = 1000;  // its stack frames are several times as large as others
-#else
-  constexpr int kNested = 4998;
-#endif
+  constexpr int kNested = 4998 / kSanitizerCost;
   EXPECT_EQ(run("UNWIND [1] AS x RETURN " + repeated("NOT ", kNested) + "true AS x"), "x\ntrue");
   EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" ^ 1", kNested) + " AS x"), "x\n1.0");
   EXPECT_EQ(run("UNWIND [1] AS x RETURN 1" + repeated(" + 1", 4998) + " AS x"), "x\n4999");

@@ -151,9 +151,9 @@ TEST(Writes, OnlyRelationshipsToGroupsOfOtherShardsAreCopied) {
     must(engine->execute("MATCH (:X)-[r:R]->() SET r.x = 1", {}, caller));
     // Each change is sent, too.
     EXPECT_EQ(copies() - before, 2 * expected);
-    const bool is_found = must(engine->execute("MATCH (:Y)<-[r:R]-(:X) RETURN r")).rows.size() == 1;
-    EXPECT_EQ(is_found, expected == 0);
-    EXPECT_EQ(engine->execute("MATCH (y:Y) DELETE y").has_value(), expected != 0);
+    // Here both ends are known.
+    EXPECT_EQ(must(engine->execute("MATCH (:Y)<-[r:R]-(:X) RETURN r")).rows.size(), 1);
+    EXPECT_FALSE(engine->execute("MATCH (y:Y) DELETE y"));
     must(engine->execute("MATCH (n) DETACH DELETE n", {}, caller));
   }
 }

@@ -53,7 +53,7 @@ Result<bool> edge_agrees(const ShardView& at, const Uuid16& edge, Role role, con
   const auto manifest = keys::parse_edge_incidence_value(*manifest_row);
   if (!manifest) return fail(malformed("edge incidence value"));
   if (manifest->ends != ends || !holds(manifest->roles, role)) return false;
-  if (record->target_is_remote != (manifest->roles == RoleSet::kSource)) {
+  if (!may_list(manifest->roles, record->target_is_remote)) {
     return fail(malformed("edge/incidence local ownership mismatch"));
   }
 

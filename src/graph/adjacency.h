@@ -20,6 +20,12 @@ constexpr Cf adjacency_family(storage::Role role) {
   return role == storage::Role::kSource ? Cf::kGOut : Cf::kGIn;
 }
 
+// Whether a shard may list an edge at these ends of it. A target that lives on another shard is
+// listed here only if it has a record here, too.
+constexpr bool may_list(storage::RoleSet roles, bool target_is_remote) {
+  return holds(roles, target_is_remote ? storage::Role::kSource : storage::Role::kTarget);
+}
+
 // What is wrong with an edge that has no manifest among its incidence rows.
 inline constexpr std::string_view kNoManifest =
     "edge incidence index is missing; deterministic backfill required";
@@ -43,7 +49,8 @@ inline constexpr auto kGoOn = [](uint64_t) { return Result<>(); };
 // The edges that leave or reach the node, of one type or of all, whatever their tags and times.
 // They are ordered by type, then by the other node, then by edge. Only those count whose records
 // and incidence rows agree; an edge without a manifest, or with a row that cannot be read, is an
-// error. This shard holds only the outgoing side of an edge to another shard.
+// error. An edge to another shard
+// reaches a node only if that has a record here, too.
 Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
                                          std::optional<uint16_t> etype = {}, GoOn go_on = kGoOn);
 Result<std::vector<Neighbor>> expand_in(const ShardView& at, const Uuid16& node,

@@ -32,6 +32,16 @@ for (const command of ["/admin", "/memory", "/inference"]) {
   grants.push(client.readGrant(await ask("grant", identity.did, command, GROUP), identity.did));
 }
 
+// The narrowest one is taken, and passed over once it has expired.
+const brief = await ask("grant", identity.did, "/admin/llm", GROUP, "--expires", "1h");
+const all = [...grants, client.readGrant(brief, identity.did)];
+const chosen = () => client.chooseGrant(all, client.needOf("/admin/llm", { packs: {} })).command;
+const now = Date.now;
+equal(chosen(), "/admin/llm");
+Date.now = () => now() + 2 * 3600_000;
+equal(chosen(), "/admin");
+Date.now = now;
+
 /** The status and the text with which the node answers an empty request. */
 async function call(method, invocation) {
   const response = await fetch(

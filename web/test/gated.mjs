@@ -26,7 +26,10 @@ await inBrowser(
     await page.getByText("this grant was made for another key").waitFor();
     await toImport((command) => command.replace("/admin", "/memory --group office"));
     await page.getByText("Imported: it grants /memory for office").waitFor();
+    await page.getByRole("link", { name: "Search" }).click();
+    await page.getByRole("heading", { name: "Search", level: 1, exact: true }).waitFor();
 
+    await page.getByRole("link", { name: "Overview" }).click();
     await importGrant(page);
     for (const [view, title] of Object.entries(given.views)) {
       await page.goto(page_at(view));

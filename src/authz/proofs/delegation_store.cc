@@ -59,6 +59,7 @@ struct DelegationStore::Link {
   // Set by `check_origins`:
   Account account = {};
   uint64_t standing_size = 0;  // of what is stored for the holder
+  Account left = {};           // on which the holder has issued so far, if no longer
 };
 
 // What allows somebody to issue delegations: a chain from the custodian, of which no link is
@@ -84,8 +85,8 @@ struct DelegationStore::Standing {
     return account.empty() && link.payer.key() ? Account(as_view(*link.payer.key())) : account;
   }
 
-  // Anybody may give a right to whom he likes, and his account may be full. So while a chain holds,
-  // one from another account replaces it only if that is the holder's own.
+  // While a chain holds, one from another account replaces it only if that is the holder's own, or
+  // his is nearly full: anybody may give a right to whom he likes, and fill his account.
   bool replaces(const Standing& known, const Ed25519PublicKey& holder, uint64_t now_s) const {
     if (known.until < now_s) return true;
     return account == known.account ? known.until < until : account == as_view(holder);
@@ -138,15 +139,22 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
   }
   if (custodian_) TRY(check_origins(txn, links));
   Usage added;
-  for (size_t i = 0; i < delegations.size(); ++i) {
-    const auto& [cid, envelope] = delegations[i];
-    if (find(txn, cid)) continue;
-    added[links[i].account] += envelope.size() + links[i].standing_size;
-    TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(cid), envelope));
+  for (const Link& link : links) {
+    if (find(txn, link.cid)) continue;
+    added.accounts[link.account] += link.envelope.size() + link.standing_size;
+    if (link.issuer.key())
+      added.issuers[Bytes(as_view(*link.issuer.key()))] += link.envelope.size();
+    TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(link.cid), link.envelope));
   }
   const MutexLock lock(mutex_);
-  for (const auto& [account, bytes] : added) {
-    if (usage_[account] + bytes <= kMaxAccountBytes) continue;
+  for (const Link& link : links) {
+    if (link.left.empty()) continue;
+    const int64_t issued = usage_.issuers[Bytes(as_view(*link.audience.key()))];
+    added.accounts[link.account] += issued;
+    added.accounts[link.left] -= issued;
+  }
+  for (const auto& [account, bytes] : added.accounts) {
+    if (bytes <= 0 || usage_.accounts[account] + bytes <= kMaxAccountBytes) continue;
     return fail(Error(
         Error::kResourceExhausted,
         fmt::format("the delegations that follow from one grant may take {} MiB on a node: wait "
@@ -154,11 +162,14 @@ Result<> DelegationStore::try_put(std::span<const pb::DelegationEnvelope> delega
                     kMaxAccountBytes >> 20)));
   }
   TRY(txn.commit());
-  for (const auto& [account, bytes] : added) {
-    usage_[account] += bytes;
-    added_since_tidying_[account] += bytes;
-  }
+  usage_.add(added);
+  added_since_tidying_.add(added);
   return {};
+}
+
+void DelegationStore::Usage::add(const Usage& other) {
+  for (const auto& [account, bytes] : other.accounts) accounts[account] += bytes;
+  for (const auto& [issuer, bytes] : other.issuers) issuers[issuer] += bytes;
 }
 
 // Follows the chains from the custodian on, so that strangers cannot make the node check
@@ -188,9 +199,15 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
     const auto verified = verify_envelope(link.envelope, *custodian_);
     if (!verified) return refuse(position, verified.error().message());
     link.account = by.account_of(link);
-    const auto standing = standing_from(txn, by, link, now_s);
+    const auto standing = standing_from(by, link);
     if (!standing) continue;
-    const Bytes id = holder_id(*custodian_, *link.audience.key());
+    const Ed25519PublicKey& holder = *link.audience.key();
+    const Standing known = standing_of(txn, link.audience);
+    if (!standing->replaces(known, holder, now_s) && !has_room_instead(*standing, known, holder)) {
+      continue;
+    }
+    if (known.account != standing->account) link.left = known.account;
+    const Bytes id = holder_id(*custodian_, holder);
     const Bytes row = standing->encode();
     link.standing_size = row.size();
     TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(id), row));
@@ -202,19 +219,27 @@ Result<> DelegationStore::check_origins(rivize::Txn& txn, std::vector<Link>& lin
   return refuse(waiting.begin()->second, "no chain leads to it from the cluster's custodian");
 }
 
-// What the link allows its audience to issue, if that is more than is known. Also nothing if no
-// call could name so long a chain. The custodian may issue everything as it is.
-std::optional<DelegationStore::Standing> DelegationStore::standing_from(rivize::Txn& txn,
-                                                                        const Standing& by,
-                                                                        const Link& link,
-                                                                        uint64_t now_s) const {
+// What the link allows its audience to issue. Nothing if no call could name so long a chain. The
+// custodian may issue everything as it is.
+std::optional<DelegationStore::Standing> DelegationStore::standing_from(const Standing& by,
+                                                                        const Link& link) const {
   const Ed25519PublicKey* const holder = link.audience.key();
   if (!holder || *holder == custodian_) return std::nullopt;
   if (by.chain.size() >= (Invocation::kMaxProofs - 1) * kCidSize) return std::nullopt;
-  Standing standing{std::min(by.until, link.expires_s.value_or(kNever)), by.account_of(link),
-                    by.chain + Bytes(link.cid)};
-  if (!standing.replaces(standing_of(txn, link.audience), *holder, now_s)) return std::nullopt;
-  return standing;
+  return Standing{std::min(by.until, link.expires_s.value_or(kNever)), by.account_of(link),
+                  by.chain + Bytes(link.cid)};
+}
+
+// Whether the holder's account is nearly full, and the offered one would not be so with all that he
+// has issued.
+bool DelegationStore::has_room_instead(const Standing& offered, const Standing& known,
+                                       const Ed25519PublicKey& holder) const {
+  constexpr int64_t kNearlyFull = kMaxAccountBytes - (1 << 20);
+  if (offered.account == known.account || known.account == as_view(holder)) return false;
+  const MutexLock lock(mutex_);
+  const int64_t issued = usage_.issuers[Bytes(as_view(holder))];
+  return usage_.accounts[known.account] >= kNearlyFull &&
+         usage_.accounts[offered.account] + issued < kNearlyFull;
 }
 
 // A delegation goes with its issuer's right. Otherwise whoever is given a right again and again
@@ -223,7 +248,7 @@ Result<> DelegationStore::tidy() const {
   const uint64_t now_s = std::max<int64_t>(clock_.now_ms() / 1000, 0);
   rivize::Txn draft = [&] {
     const MutexLock lock(mutex_);
-    added_since_tidying_.clear();
+    added_since_tidying_ = {};
     return store_->begin(rivize::IsolationLevel::kSnapshot);
   }();
   Usage usage;
@@ -240,7 +265,7 @@ Result<> DelegationStore::tidy() const {
   size_t found_before = 0;
   do {
     found_before = leading_on.size();
-    usage.clear();
+    usage = {};
     useless.clear();
     TRY(storage::scan_prefix(draft, (*store_)[storage::Cf::kDelegations],
                              storage::keys::shard_prefix(kShard), note));
@@ -257,7 +282,7 @@ Result<> DelegationStore::tidy() const {
     }
   }
   const MutexLock lock(mutex_);
-  for (const auto& [account, bytes] : added_since_tidying_) usage[account] += bytes;
+  usage.add(added_since_tidying_);
   usage_ = std::move(usage);
   return {};
 }
@@ -286,7 +311,7 @@ rivize::Result<DelegationStore::Verdict> DelegationStore::judge(rivize::Txn& txn
   if (id.size() != kCidSize) {
     const Standing standing = standing_in(row);
     if (standing.until < now_s) return Verdict::kUseless;
-    usage[standing.account] += row.size();
+    usage.accounts[standing.account] += row.size();
     return Verdict::kOfUse;
   }
   const auto stored = EncodedDelegation::decode(row);
@@ -294,13 +319,19 @@ rivize::Result<DelegationStore::Verdict> DelegationStore::judge(rivize::Txn& txn
   const Link link(id, row, stored->delegation);
   const Standing by = standing_of(txn, link.issuer);
   if (std::min(by.until, link.expires_s.value_or(kNever)) < now_s) return Verdict::kUseless;
-  usage[custodian_ ? by.account_of(link) : Account()] += row.size();
+  usage.accounts[custodian_ ? by.account_of(link) : Account()] += row.size();
+  if (link.issuer.key()) usage.issuers[Bytes(as_view(*link.issuer.key()))] += row.size();
   if (!custodian_) return Verdict::kOfUse;
   // A node that had no custodian has not checked the signature.
-  const auto standing = standing_from(txn, by, link, now_s);
-  if (!standing || !verify_envelope(row, *custodian_)) return Verdict::kOfUse;
-  const Bytes holder = holder_id(*custodian_, *link.audience.key());
-  TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(holder), standing->encode()));
+  const auto standing = standing_from(by, link);
+  if (!standing) return Verdict::kOfUse;
+  const Ed25519PublicKey& holder = *link.audience.key();
+  if (!standing->replaces(standing_of(txn, link.audience), holder, now_s) ||
+      !verify_envelope(row, *custodian_)) {
+    return Verdict::kOfUse;
+  }
+  TRY(txn.put((*store_)[storage::Cf::kDelegations], key_of(holder_id(*custodian_, holder)),
+              standing->encode()));
   return Verdict::kLeadsOn;
 }
 

@@ -3,8 +3,11 @@
 //
 // Uploading needs no right. So that nobody can fill the disk, a node with a custodian accepts only
 // delegations to which a chain leads from the custodian, and all that follow from one of the
-// custodian's grants may take only `kMaxAccountBytes`. What nobody can use any more is removed:
-// that which has expired or was revoked, and that to which no chain leads any more.
+// custodian's grants may take only `kMaxAccountBytes`. Whoever has rights from several
+// grants issues on the account of one: his own, or else the first. Once that is nearly full,
+// another takes over all that he has issued, if it has the room and its chain is put along, as
+// callers do. What nobody can use any more is removed: that which has expired or was revoked, and
+// that to which no chain leads any more.
 
 #pragma once
 
@@ -30,7 +33,7 @@ namespace kelbrant::authz {
 class DelegationStore {
  public:
   static constexpr size_t kMaxEnvelopeBytes = 64 << 10;
-  static constexpr uint64_t kMaxAccountBytes = 16 << 20;
+  static constexpr int64_t kMaxAccountBytes = 16 << 20;
   static constexpr size_t kMostAtOnce = 256;
 
   // The clock outlives the store. Without `revocations`, nothing is revoked.
@@ -66,15 +69,21 @@ class DelegationStore {
   enum class Verdict : uint8_t;
   // The holder of one of the custodian's grants, for whose delegations there is one limit.
   using Account = Bytes;
-  using Usage = std::unordered_map<Account, uint64_t>;
+  struct Usage {
+    std::unordered_map<Account, int64_t> accounts;
+    std::unordered_map<Bytes, int64_t> issuers;  // their delegations alone, by the issuers' keys
+
+    void add(const Usage& other);
+  };
 
   Result<> try_put(std::span<const pb::DelegationEnvelope> delegations) const EXCLUDES(mutex_);
   Result<> tidy_some(std::span<const Bytes> keys, uint64_t now_s) const;
   rivize::Result<Verdict> judge(rivize::Txn& txn, ByteView key, ByteView row, uint64_t now_s,
                                 Usage& usage) const;
   Result<> check_origins(rivize::Txn& txn, std::vector<Link>& links) const;
-  std::optional<Standing> standing_from(rivize::Txn& txn, const Standing& by, const Link& link,
-                                        uint64_t now_s) const;
+  std::optional<Standing> standing_from(const Standing& by, const Link& link) const;
+  bool has_room_instead(const Standing& offered, const Standing& known,
+                        const Ed25519PublicKey& holder) const EXCLUDES(mutex_);
   Standing standing_of(rivize::Txn& txn, const KelbrantDid& issuer) const;
   Standing standing_in(ByteView row) const;
   bool is_revoked(ByteView cid) const;

@@ -7,6 +7,7 @@
 #include <numeric>
 
 #include "base/random.h"
+#include "base/testing/sanitizer_cost.h"
 #include "base/testing/test.h"
 #include "base/text/base64.h"
 #include "enrich/stages/testing/enriched_shard.h"
@@ -489,7 +490,7 @@ TEST(Story, ReadsOnlySomeOfWhatMayHaveEndedAFact) {
   };
   const double before_s = computed_s();
   shard.tell("2022", "a car");
-  EXPECT_LT(computed_s() - before_s, 3);
+  EXPECT_LT(computed_s() - before_s, 3 * kSanitizerCost);
 }
 
 TEST(Story, LetsTheLastWordCountInALongSession) {

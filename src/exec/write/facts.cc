@@ -186,7 +186,7 @@ Result<std::map<Uuid16, pb::EdgeRecord>*> Facts::earlier_of(const Uuid16& uuid, 
     std::map<Uuid16, pb::EdgeRecord>& records = fact.earlier.emplace();
     Bytes last;
     for (const Telling& telling : fact.tellings) {
-      if (telling.record == last) continue;
+      if (telling.record.empty() || telling.record == last) continue;  // the last period has none
       last = telling.record;
       const Uuid16 period = Uuid16::load(last.data());
       auto record = records.contains(period) ? std::nullopt : TRY(changes_.any_edge(period));

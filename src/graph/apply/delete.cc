@@ -51,8 +51,8 @@ Result<bool> delete_edge_by_uuid(ApplyContext& ctx, const Uuid16& edge, Remains 
   TRY(ctx.txn.remove(ctx.store[Cf::kGEdge], keys::edge_key(ctx.shard, edge)));
 
   // If the target is on another shard, the copy there must be deleted, too.
-  if (!holds(sides.roles, storage::Role::kTarget)) {
-    TRY(mirror_out(ctx, edge_deletion_mirror(record.dst_shard.value(), edge)));
+  if (const uint32_t target = record.dst_shard.value_or(ctx.shard); target != ctx.shard) {
+    TRY(mirror_out(ctx, edge_deletion_mirror(target, edge)));
   }
   return true;
 }

@@ -33,9 +33,13 @@ std::optional<uint32_t> mirror_shard(const ApplyContext& ctx, const pb::EdgeReco
   return edge.dst_shard == ctx.shard ? std::nullopt : edge.dst_shard;
 }
 
-RoleSet roles_of(const ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) {
+// A target that lives on another shard may have a record here, too.
+Result<RoleSet> roles_of(const ApplyContext& ctx, const pb::EdgeRecord& edge, const Uuid16& target,
+                         EdgeSide side) {
   if (side == EdgeSide::kLandedMirror) return RoleSet::kTarget;
-  return mirror_shard(ctx, edge) ? RoleSet::kSource : RoleSet::kBoth;
+  if (!mirror_shard(ctx, edge)) return RoleSet::kBoth;
+  const bool is_here = TRY(ctx.find(Cf::kGNode, keys::node_key(ctx.shard, target))).has_value();
+  return is_here ? RoleSet::kBoth : RoleSet::kSource;
 }
 
 // "src" or "dst"; nothing if this shard has each endpoint that it must have.
@@ -95,9 +99,9 @@ Result<> put_edge(ApplyContext& ctx, const pb::EdgeRecord& edge, EdgeSide side) 
   }
 
   const Uuid16 uuid = TRY(checked_uuid(edge.edge_uuid));
-  const EdgeSides sides{roles_of(ctx, edge, side),
-                        {TRY(checked_uuid(edge.src)), TRY(checked_schema_id(edge.etype)),
-                         TRY(checked_uuid(edge.dst))}};
+  const storage::EdgeEnds ends{TRY(checked_uuid(edge.src)), TRY(checked_schema_id(edge.etype)),
+                               TRY(checked_uuid(edge.dst))};
+  const EdgeSides sides{TRY(roles_of(ctx, edge, ends.dst, side)), ends};
   const AclTag tag = TRY(checked_acl_tag(edge.acl_tag));
   const Bytes encoded = TRY(encode_checked_edge(edge));
   const std::optional<pb::EdgeRecord> stored = TRY(stored_edge(ctx, uuid));

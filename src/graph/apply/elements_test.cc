@@ -159,6 +159,12 @@ TEST_F(Elements, AnEdgeHasTheRowsThatReadersExpect) {
          return remote;
        }(),
        EdgeSide::kOwn, storage::RoleSet::kSource},
+      {[] {
+         pb::EdgeRecord remote = fact(numbered_uuid(5), kAda, kBob);
+         remote.dst_shard = 5;  // where another record of Bob is
+         return remote;
+       }(),
+       EdgeSide::kOwn, storage::RoleSet::kBoth},
   };
   for (const auto& [edge, side, roles] : cases) {
     ASSERT_OK(put(edge, side));
@@ -194,6 +200,8 @@ TEST_F(Elements, TheShardOfTheTargetIsToldOfEveryVersion) {
     edge.dst_shard = target;
     ASSERT_OK(put(edge));
   }
+  ASSERT_OK(in_batch(
+      *store, [&](ApplyContext& ctx) { return delete_edge(ctx, {.edge_uuid = kEve.to_bytes()}); }));
   std::vector<std::string> sent;
   for (const OutboxRow& row : must(scan_outbox(*store, kShard, 0))) {
     const pb::EdgeRecord* copy = row.mirror.effect->op.put_edge();
@@ -205,7 +213,8 @@ TEST_F(Elements, TheShardOfTheTargetIsToldOfEveryVersion) {
     }
     sent.push_back((copy ? "put " : "delete ") + std::to_string(row.mirror.target_shard));
   }
-  EXPECT_THAT(sent, ElementsAre("put 5", "put 5", "delete 5", "put 6", "delete 6", "put 6"));
+  EXPECT_THAT(sent,
+              ElementsAre("put 5", "put 5", "delete 5", "put 6", "delete 6", "put 6", "delete 6"));
   EXPECT_EQ(store.get(Cf::kSOutbox, keys::outbox_key(kShard, 2)),
             hex_bytes("08 05 12 14 22 12 0A 10") + kEve.to_bytes());
 }

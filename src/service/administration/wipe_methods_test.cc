@@ -1,3 +1,8 @@
+#include <atomic>
+#include <utility>
+#include <vector>
+
+#include "base/threads/mutex.h"
 #include "cluster/group_proposer.h"
 #include "meta/routing.h"
 #include "service/testing/test_node.h"
@@ -99,12 +104,22 @@ class LateLeader final : public cluster::GroupProposer {
                                              const pb::EffectsBatch& batch) override {
     if (++attempts == 1) return fail(raft::Error(raft::Error::Kind::kNotLeader));
     EXPECT_EQ(batch.shard_id, shard);
-    wiped.push_back(shard);
+    const MutexLock lock(mutex_);
+    wiped_.push_back(shard);
     return graph::ApplyReply();
   }
 
-  int attempts = 0;
-  std::vector<uint32_t> wiped;
+  // The shards that were wiped since the last call.
+  std::vector<uint32_t> wiped() {
+    const MutexLock lock(mutex_);
+    return std::exchange(wiped_, {});
+  }
+
+  std::atomic<int> attempts = 0;
+
+ private:
+  Mutex mutex_;
+  std::vector<uint32_t> wiped_ GUARDED_BY(mutex_);
 };
 
 TEST(WipeMethods, ReachTheLeadersOfAllOwnerShards) {
@@ -121,13 +136,12 @@ TEST(WipeMethods, ReachTheLeadersOfAllOwnerShards) {
   const auto reply = must(node.call(AdminService::kWipeNamespace, {.confirm = true}));
   EXPECT_EQ(reply.shards_wiped, 2u);
   EXPECT_THAT(reply.deleted_counts, IsEmpty());  // this node hosts neither
-  EXPECT_THAT(leaders->wiped, testing::ElementsAre(3, 1));
+  EXPECT_THAT(leaders->wiped(), testing::ElementsAre(3, 1));
   EXPECT_EQ(leaders->attempts, 3);
 
   // Some of a group may lie on any of them. Its own comes first.
-  leaders->wiped.clear();
   must(node.call(AdminService::kWipeNamespace, {.group_id = "a", .confirm = true}));
-  EXPECT_THAT(leaders->wiped, testing::ElementsAre(1, 3));
+  EXPECT_THAT(leaders->wiped(), testing::ElementsAre(1, 3));
 }
 
 TEST(WipeMethods, PassOverOnlyShardsWithoutAnythingOfTheGroup) {
@@ -153,9 +167,9 @@ TEST(WipeMethods, PassOverOnlyShardsWithoutAnythingOfTheGroup) {
                                   {.shard_id = other, .kind = pb::ShardKind::kOwner}}});
   const TestNode node(dir.path(), {.routing = routing, .group_proposer = leaders});
   must(node.call(AdminService::kWipeNamespace, {.group_id = "ada", .confirm = true}));
-  EXPECT_THAT(std::exchange(leaders->wiped, {}), testing::ElementsAre(other, here));
+  EXPECT_THAT(leaders->wiped(), testing::ElementsAre(other, here));
   must(node.call(AdminService::kWipeNamespace, {.group_id = "bob", .confirm = true}));
-  EXPECT_THAT(leaders->wiped, testing::ElementsAre(other));
+  EXPECT_THAT(leaders->wiped(), testing::ElementsAre(other));
 }
 
 }  // namespace

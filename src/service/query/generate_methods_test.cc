@@ -1,3 +1,5 @@
+#include <atomic>
+
 #include "inference/remote/testing/model_server.h"
 #include "service/query/role_search_inference.h"
 #include "service/testing/test_node.h"
@@ -89,6 +91,36 @@ TEST(Generate, AsksTheNodesOwnModel) {
   const auto busy = generate();
   EXPECT_EQ(busy.error().code, wire::StatusCode::kResourceExhausted);
   EXPECT_THAT(busy.error().text, testing::StartsWith("chat completion: HTTP 503"));
+}
+
+// However long those wait who have asked before.
+TEST(RoleSearchInference, AsksAnEmbedderAgainThatWasDown) {
+  const inference::ModelServer models;
+  const auto registry = std::make_shared<inference::SharedRoleRegistry>();
+  registry->change([&](RoleRegistry& roles) {
+    roles.register_profile(models.profile(BackendKind::kOpenAiCompat));
+    roles.assign(PipelineRole::kEmbedder, models.profile(BackendKind::kOpenAiCompat).id);
+  });
+  RoleSearchInference model(registry, noop_sink(), std::make_shared<const ModelConfig>(nullptr),
+                            std::chrono::milliseconds(100));
+  const Json down = {{"status", 503}, {"headers", {{"Retry-After", "60"}}}};
+  Json slow = down;
+  slow["contains"] = "slow";
+  slow["delay"] = 2;
+  models.set_script({slow, down});
+  EXPECT_FALSE(model.embed("a"));
+  const size_t asked = models.requests().size();
+  std::atomic<bool> waits = true;
+  Thread search("search", [&] {
+    EXPECT_TRUE(
+        eventually([&] { return !model.embed("slow") && models.requests().size() > asked; }));
+    waits = false;
+    EXPECT_TRUE(model.embed("b"));  // the failure was no news: the model has answered meanwhile
+  });
+  EXPECT_TRUE(eventually([&] { return models.requests().size() > asked; }));
+  models.set_script(Json::array());
+  EXPECT_TRUE(eventually([&] { return model.embed("a").has_value(); }));
+  EXPECT_TRUE(waits);
 }
 
 TEST(Generate, SaysThatThereIsNoModel) {

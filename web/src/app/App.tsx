@@ -1,4 +1,4 @@
-import { Component, useState, type ReactNode } from "react";
+import { Component, useEffect, useState, type ReactNode } from "react";
 import { inspect, pushProofs, quietly } from "../client/clients";
 import { confirmEndpoint } from "../client/endpoint";
 import { live, useAction, usePoll } from "../client/live";
@@ -46,6 +46,8 @@ function Console() {
   const View = viewOf(view.id);
   // In a narrow window the list of views is a menu that opens and closes.
   const [isMenuOpen, setMenuOpen] = useState(false);
+  // The wish goes with the view whose calls it is about, and no sooner: that would ask again.
+  useEffect(() => () => signIn.set(null), [view.id]);
   return (
     <div className="console">
       <Header>
@@ -65,7 +67,7 @@ function Console() {
             href={linkTo(id)}
             aria-current={id === view.id && !wish ? "page" : undefined}
             onClick={() => {
-              signIn.set(null);
+              if (id === view.id) signIn.set(null);
               setMenuOpen(false);
             }}
           >

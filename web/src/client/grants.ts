@@ -1,5 +1,6 @@
 // What the custodian has granted this browser, and which grant fits a call.
 
+import { decode } from "@ipld/dag-cbor";
 import { fromBase64 } from "./base64";
 
 /** An imported chain of delegations. */
@@ -130,7 +131,23 @@ function isPinned({ packCids = [], diffCids = [] }: Grant): boolean {
   return packCids.length + diffCids.length > 0;
 }
 
-/** The narrowest grant that allows the call. */
+const DELEGATION = "ucan/dlg@1.0.0-rc.1";
+
+/** By this device's clock. Of what it cannot read, the node will judge. */
+function hasExpired({ proofs = [] }: Grant): boolean {
+  const now = Date.now() / 1000;
+  return proofs.some(({ envelope }) => {
+    try {
+      const [, signed] = decode<[unknown, Record<string, { exp?: unknown }>]>(fromBase64(envelope));
+      const expires = signed[DELEGATION]?.exp;
+      return typeof expires === "number" && expires < now;
+    } catch {
+      return false;
+    }
+  });
+}
+
+/** The narrowest grant that allows the call; one that has expired only if there is no other. */
 export function chooseGrant(grants: Grant[], need: Need): Grant | undefined {
   const { group } = need;
   return grants
@@ -139,6 +156,7 @@ export function chooseGrant(grants: Grant[], need: Need): Grant | undefined {
     .filter((grant) => allowsPacks(grant, need))
     .sort(
       (a, b) =>
+        Number(hasExpired(a)) - Number(hasExpired(b)) ||
         Number(isPinned(b)) - Number(isPinned(a)) ||
         fit(b, need) - fit(a, need) ||
         b.command.length - a.command.length,

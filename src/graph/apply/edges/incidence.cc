@@ -229,7 +229,7 @@ Result<EdgeSides> stored_edge_sides(ApplyContext& ctx, const pb::EdgeRecord& rec
   if (!sides) return fail(malformed("edge incidence value"));
   if (sides->ends != TRY(stored_edge_ends(record))) return fail(malformed(kManifest.differs));
   const bool target_is_remote = record.dst_shard.value_or(ctx.shard) != ctx.shard;
-  if (target_is_remote != (sides->roles == RoleSet::kSource)) {
+  if (!may_list(sides->roles, target_is_remote)) {
     return fail(malformed("edge/incidence local ownership mismatch"));
   }
   TRY(for_each_row(

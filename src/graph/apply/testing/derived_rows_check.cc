@@ -60,13 +60,16 @@ class Derivation {
   }
 
   // Which sides of the edge belong on this shard. A copy that another shard has sent has no source.
+  // Of an edge to another shard, the target was here or not when the edge was stored.
   storage::RoleSet sides_of(const pb::EdgeRecord& edge, const Uuid16& uuid) const {
     const storage::EdgeEnds ends{*Uuid16::from_bytes(edge.src), static_cast<uint16_t>(edge.etype),
                                  *Uuid16::from_bytes(edge.dst)};
     const Key source = keys::adjacency_key(shard_, storage::Role::kSource, ends, uuid);
     if (!stored_.contains({Cf::kGOut, source.to_bytes()})) return storage::RoleSet::kTarget;
-    return edge.dst_shard.value_or(shard_) == shard_ ? storage::RoleSet::kBoth
-                                                     : storage::RoleSet::kSource;
+    const Key target = keys::adjacency_key(shard_, storage::Role::kTarget, ends, uuid);
+    const bool is_here = edge.dst_shard.value_or(shard_) == shard_ ||
+                         stored_.contains({Cf::kGIn, target.to_bytes()});
+    return is_here ? storage::RoleSet::kBoth : storage::RoleSet::kSource;
   }
 
   void put(Cf family, ByteView key, ByteView value = {}) {

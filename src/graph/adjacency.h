@@ -49,8 +49,7 @@ inline constexpr auto kGoOn = [](uint64_t) { return Result<>(); };
 // The edges that leave or reach the node, of one type or of all, whatever their tags and times.
 // They are ordered by type, then by the other node, then by edge. Only those count whose records
 // and incidence rows agree; an edge without a manifest, or with a row that cannot be read, is an
-// error. An edge to another shard
-// reaches a node only if that has a record here, too.
+// error. An edge to another shard reaches a node only if that has a record here, too.
 Result<std::vector<Neighbor>> expand_out(const ShardView& at, const Uuid16& node,
                                          std::optional<uint16_t> etype = {}, GoOn go_on = kGoOn);
 Result<std::vector<Neighbor>> expand_in(const ShardView& at, const Uuid16& node,

@@ -300,10 +300,12 @@ Result<std::vector<EntityCandidate>> Candidates::lookup_entity_candidates(
   return candidates;
 }
 
-Result<std::vector<EntityCandidate>> Candidates::known_around(std::span<const std::string> speakers,
-                                                              std::string_view text) {
+Result<std::vector<EntityCandidate>> Candidates::known_around(std::string_view text,
+                                                              std::span<const std::string> speakers,
+                                                              std::string_view previous_text) {
   constexpr size_t kMostKnown = 16;
-  constexpr size_t kMostNamed = 8;
+  constexpr size_t kMostNamed = 6;
+  constexpr size_t kMostOfOthers = 3;
   constexpr size_t kFactsOfEach = 100;
   constexpr size_t kSummaryCharacters = 100;
   std::vector<Uuid16> named;
@@ -318,9 +320,16 @@ Result<std::vector<EntityCandidate>> Candidates::known_around(std::span<const st
     const auto node = TRY(graph::get_node(engine_.at(txn_), uuid));
     return node && is_entity(*node) && !graph::is_superseded(*node) && scopes_.admit(*node);
   };
-  std::ranges::copy(
-      TRY(matching(fields::kNodeNameAndSummary, truncate_source_message(text), kMostNamed, admit)),
-      std::back_inserter(named));
+  const auto add_named_in = [&](std::string_view words, size_t count) -> Result<> {
+    std::ranges::copy(
+        TRY(matching(fields::kNodeNameAndSummary, truncate_source_message(words), count, admit)),
+        std::back_inserter(named));
+    return {};
+  };
+  TRY(add_named_in(text, kMostNamed));
+  // Ada may be known as Ada Lovelace, and "Ada's mother" has no other name yet.
+  for (const std::string& speaker : speakers) TRY(add_named_in(speaker, kMostOfOthers));
+  TRY(add_named_in(previous_text, kMostOfOthers));
 
   std::map<Uuid16, size_t> facts_about;  // and one of these
   for (const Uuid16& one : named) {

@@ -85,10 +85,12 @@ class Candidates {
                                                                 std::span<const float> vector,
                                                                 const SearchLimits& limits);
 
-  // Whom and what a text may speak of: those who speak, those whom its words name, and those about
-  // whom and one of these something is known, people first. Their summaries are short.
-  Result<std::vector<EntityCandidate>> known_around(std::span<const std::string> speakers,
-                                                    std::string_view text);
+  // Whom and what a text may speak of: those who speak, those whom its words name or those of the
+  // turn before, and those about whom and one of these something is known, people first. Their
+  // summaries are short.
+  Result<std::vector<EntityCandidate>> known_around(std::string_view text,
+                                                    std::span<const std::string> speakers,
+                                                    std::string_view previous_text);
 
   // The facts between the same two entities, whichever way round, then those with the same relation
   // and source, then a few that share neither but are near in meaning, then the `count` that are

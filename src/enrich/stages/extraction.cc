@@ -170,7 +170,9 @@ Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes ep
     std::vector<std::string> speakers;
     if (!context.is_document) speakers = context.speakers;
     if (!subject.empty()) speakers.emplace_back(subject);
-    known_to.push_back(TRY(graph.known_around(speakers, window.text)));
+    const std::string_view previous =
+        context.earlier.empty() ? std::string_view() : context.earlier.back();
+    known_to.push_back(TRY(graph.known_around(window.text, speakers, previous)));
     Json known = Json::array();
     for (const EntityCandidate& one : known_to.back()) {
       known.push_back(fmt::format("{} {}: {}", known.size(), one.name, one.summary));

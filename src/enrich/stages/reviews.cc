@@ -152,11 +152,7 @@ inference::ChatRequest review_request(const pb::Reviewer& reviewer,
                                       std::string_view subject_text) {
   auto request = inference::ChatRequest::user_prompt(
       inference::PipelineRole::reviewer(reviewer.reviewer_id), profile.model,
-      reviewer.prompt_version,
-      fmt::format(
-          "{}\n\nEach turn below begins with its speaker. Say by name of whom you speak.\n\n"
-          "---\n\n{}",
-          reviewer.perspective, subject_text));
+      reviewer.prompt_version, fmt::format("{}\n\n---\n\n{}", reviewer.perspective, subject_text));
   request.profile_id = reviewer.profile_id;
   return request;
 }

@@ -793,8 +793,7 @@ TEST(Stages, ReviewSessions) {
   ASSERT_THAT(reviews, SizeIs(1));
   EXPECT_EQ(reviews[0].name, "tone");
   EXPECT_EQ(*reviews[0].attributes.at("content").kind.string_value(),
-            "A review of Is it polite?\n\nEach turn below begins with its speaker. Say by name of "
-            "whom you speak.\n\n---\n\nthe user: Hello\nben: Goodbye");
+            "A review of Is it polite?\n\n---\n\nthe user: Hello\nben: Goodbye");
   EXPECT_EQ(shard.engine().vector_indexes().index_sizes()[2].live_count, 1);
 
   // Two by one reviewer both stay, and the same one again is the same.

@@ -52,7 +52,7 @@ TEST(ReviewerMethods, AReviewerReadsASessionAndSaysWhatItThinks) {
   const std::string review = must(run()).review_uuid;
   EXPECT_EQ(must(run()).review_uuid, review) << "a reviewer has one opinion of a session";
   EXPECT_EQ(models.requests().front()["body"]["messages"].back()["content"],
-            "Is this friendly?\n\n---\n\nGo away.");
+            "Is this friendly?\n\n---\n\nthe user: Go away.");
 
   const pb::SearchResponse found =
       must(node.call(pb::QueryService::kSearch,

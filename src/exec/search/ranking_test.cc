@@ -382,7 +382,8 @@ TEST_F(RankingTest, TheBriefHasTheSentencesThatAnswer) {
   };
   const std::string alice = "Alice moved to Paris. She likes tea!";
   EXPECT_EQ(brief({alice}, "Where did Alice move", 3), "Alice moved to Paris.");
-  EXPECT_EQ(brief({"Tea? Yes.", alice}, "tea", 1), "Tea?");
+  EXPECT_EQ(brief({"Green tea? Yes.", alice}, "tea", 1), "Green tea?");
+  EXPECT_EQ(brief({"Tea? Yes.", alice}, "Hello. Tea", 3), "She likes tea!");
   EXPECT_EQ(brief({"Version 3.5 shipped. Tea!", "Version 3.5 shipped."}, "version shipped", 2),
             "Version 3.5 shipped.");
   EXPECT_EQ(brief({alice, "..."}, "the", 3), "");

@@ -5,41 +5,56 @@ from client import connect, keywords, struct
 node = connect()
 SAID = {"kind": "BM25", "index": "episode_content"}
 LEARNED = {"kind": "COSINE", "vkind": 1}
+# A question is found by its words. The answer to it is the next turn.
 TEXTS = """UNWIND $uuids AS uuid
-           OPTIONAL MATCH (turn {uuid: uuid})
            OPTIONAL MATCH ()-[fact {uuid: uuid}]->()
-           RETURN coalesce(fact.valid_at, turn.valid_at), fact.fact,
-                  turn.origin_source_class, turn.content"""
+           OPTIONAL MATCH (turn {uuid: uuid})
+           UNWIND [fact, turn, nextTurn(turn)] AS x
+           WITH x WHERE x IS NOT NULL
+           RETURN x.valid_at, x.fact, x.origin_actor_id, x.origin_source_class, x.content"""
 
 
-def spoken(source_class, text):
-    return f"{'Assistant' if source_class else 'User'}: {text}"
+def speaker(actor_id, source_class):
+    return actor_id.rpartition(":")[2] or ("Assistant" if source_class else "User")
 
 
-def known(since, fact, source_class, text):
+def known(since, fact, actor_id, source_class, text):
+    who = speaker(actor_id.string_value, source_class.int_value)
+    words = fact.string_value or f"{who}: {text.string_value}"
     day = datetime.fromtimestamp(since.timestamp_us / 1e6, timezone.utc).date()
-    words = fact.string_value or spoken(source_class.int_value, text.string_value)
     return f"{day}: {words}" if since.timestamp_us else words
 
 
-def answer(user, session, question):
-    # What all earlier sessions have left.
-    found = node.Search(group_ids=[user], query=keywords(question),
-                        recipe={"retrievers": [SAID, LEARNED]}, limit=20)
+def search(group, query, limit, *retrievers):
+    found = node.Search(group_ids=[group], query=query, recipe={"retrievers": retrievers},
+                        limit=limit)
     uuids = [result.uuid for result in found.results]
-    texts = node.ExecuteCypher(query=TEXTS, params=struct(uuids=uuids, group_id=user))
-    memory = "\n".join(known(*row.values) for row in texts.rows)
+    texts = node.ExecuteCypher(query=TEXTS, params=struct(uuids=uuids, group_id=group))
+    return [known(*row.values) for row in texts.rows]
 
-    # This session, with the question.
-    here = {"group_id": user, "session_id": session}
-    node.AddEpisode(content=question.encode(), origin={"actor_id": f"user:{user}"}, **here)
+
+def recall(group, question, people):
+    """What to mind with these people anyway, and what all sessions have left about the question."""
+    found = []
+    for person in people:
+        found += search(group, f"What {person} always wants, likes or cannot stand", 40, LEARNED)
+    found += search(group, keywords(question), 20, SAID, LEARNED)
+    return "\n".join(dict.fromkeys(found))
+
+
+def answer(user, session, question, group=None):
+    """The user has a group alone, unless one is named that several share."""
+    here = {"group_id": group or user, "session_id": session}
     turns = sorted(node.GetSessionBuffer(**here).items, key=lambda turn: turn.seq)
-    talk = "\n".join(spoken(turn.message.origin.source_class, turn.message.content.decode())
-                     for turn in turns)
+    talk = [(speaker(turn.message.origin.actor_id, turn.message.origin.source_class),
+             turn.message.content.decode()) for turn in turns] + [(user, question)]
+    people = sorted({who for who, _ in talk} - {"Assistant"})
+    memory = recall(here["group_id"], question, people)
+    node.AddEpisode(content=question.encode(), origin={"actor_id": f"user:{user}"}, **here)
 
     today = datetime.now(timezone.utc).date()
     reply = node.Generate(system=f"You are an assistant. Today is {today}. You remember:\n{memory}",
-                          user=talk).text
+                          user="\n".join(f"{who}: {text}" for who, text in talk)).text
     node.AddEpisode(content=reply.encode(), origin={"source_class": "SOURCE_CLASS_LLM"}, **here)
     return reply
 

@@ -5,6 +5,7 @@ import io
 import re
 
 from harness import REPOSITORY, Node, check, expect, read
+from client import keywords
 
 
 def run_examples(name):
@@ -34,3 +35,11 @@ def the_examples_of_the_search_page_are_true():
 @check
 def the_examples_of_the_administration_page_are_true():
     run_examples("administration")
+
+
+@check
+def only_questions_lose_the_words_that_ask():
+    for text, kept in (("Where does Ada work, and since when?", "Ada work, and since"),
+                       ("who", "who"),
+                       ("Write him where to come, and when somebody is there", None)):
+        expect(keywords(text), kept or text)

@@ -14,6 +14,7 @@
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
 #include "graph/builtins/names.h"
+#include "graph/queues/sessions.h"
 #include "index/vector/cosine.h"
 
 namespace kelbrant::exec {
@@ -133,6 +134,17 @@ Result<RuntimeValue> call_end_node(const Arguments& arguments) {
   return end_of_edge(arguments, "endNode", &pb::EdgeRecord::dst);
 }
 
+// The turn that came next in its session; null if there is none, or if it has not been read yet.
+Result<RuntimeValue> call_next_turn(const Arguments& arguments) {
+  const RuntimeValue value = TRY(arguments.eval(0));
+  if (value.is_null()) return RuntimeValue();
+  if (!value.node()) return unexpected_argument("nextTurn", "a node", value);
+  const auto next = TRY(graph::next_turn(arguments.context.at(), (*value.node())->uuid));
+  if (!next) return RuntimeValue();
+  NodeRef node = TRY(arguments.context.load_node(*next));
+  return node ? RuntimeValue(std::move(node)) : RuntimeValue();
+}
+
 Result<RuntimeValue> call_to_float(const Arguments& arguments) {
   const RuntimeValue value = TRY(arguments.eval(0));
   if (value.as<double>()) return value;
@@ -186,6 +198,7 @@ constexpr std::array kFunctions = {
     Function{"labels", 1, call_labels},
     Function{"startNode", 1, call_start_node},
     Function{"endNode", 1, call_end_node},
+    Function{"nextTurn", 1, call_next_turn},
     Function{"toFloat", 1, call_to_float},
     Function{"toString", 1, call_to_string},
     Function{"coalesce", 0, call_coalesce},

@@ -4,6 +4,8 @@
 #include <functional>
 #include <map>
 #include <ranges>
+#include <set>
+#include <string>
 #include <utility>
 #include <vector>
 
@@ -11,6 +13,7 @@
 #include "base/text/utf8.h"
 #include "graph/text/fields.h"
 #include "graph/text/tokenizer.h"
+#include "graph/text/unicode.h"
 #include "index/text/scorer.h"
 
 namespace kelbrant::exec::search {
@@ -34,6 +37,13 @@ std::string_view take_sentence(std::string_view& rest) {
   return trim_white_space(sentence);
 }
 
+// By what sentences are compared: "Tea?" is the same as "tea".
+std::string wording(std::string_view sentence) {
+  std::string wording;
+  graph::append_lowercase(wording, sentence.substr(0, sentence.find_last_not_of(".!?") + 1));
+  return wording;
+}
+
 }  // namespace
 
 Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFilter& episodes,
@@ -46,6 +56,9 @@ Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFi
     weights[term] = TRY(index::term_idf(index, graph::fields::kEpisodeContent, term, episodes));
   }
 
+  std::set<std::string> asked;
+  for (std::string_view rest = query; !rest.empty();) asked.insert(wording(take_sentence(rest)));
+
   std::vector<Sentence> best;  // in order
   for (std::string_view rest : texts) {
     while (!rest.empty() && !weights.empty() && !caller.stop_requested()) {
@@ -55,7 +68,8 @@ Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFi
         const auto weight = weights.find(term);
         if (weight != weights.end()) score += weight->second * static_cast<float>(count);
       }
-      if (!(score > 0) || std::ranges::count(best, sentence, &Sentence::text) > 0) continue;
+      if (!(score > 0) || asked.contains(wording(sentence))) continue;
+      if (std::ranges::count(best, sentence, &Sentence::text) > 0) continue;
       const auto place = std::ranges::upper_bound(best, score, std::greater(), &Sentence::score);
       best.insert(place, {std::move(sentence), score});
       if (best.size() > sentences) best.pop_back();

@@ -23,6 +23,11 @@ using Clues = ClueCache::Clues;
 // Clues are only an addition, for which nobody waits long.
 constexpr std::chrono::seconds kPatience{10};
 
+// How many of each leg's candidates count. Every fact is more or less like a clue: if all that a
+// search by meaning ranks had a vote from each clue, any fact would stand before a turn that only
+// the question has found.
+constexpr uint64_t kMostOfLeg = 5;
+
 // By `RetrievalTuning::ClueStyle`.
 constexpr std::array<std::string_view, 3> kStyles = {
     "2. Each clue is a precise surrogate question that clarifies the original task.",
@@ -221,7 +226,7 @@ Result<> apply_clue_expansion(SearchContext& context, const pb::SearchRecipe& re
   for (size_t i = 0; i < clues.size(); ++i) {
     for (const pb::Retriever& retriever : retrievers) {
       // A leg that fails is left out: clues are only an addition.
-      auto leg = run_leg(context, retriever, {.query = clues[i]});
+      auto leg = run_leg(context, retriever, {.query = clues[i], .limit = kMostOfLeg});
       if (!leg) continue;
       leg->label += fmt::format(":clue{}", i);
       legs.push_back(std::move(*leg));

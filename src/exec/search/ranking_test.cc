@@ -65,7 +65,9 @@ class ScriptedModel final : public StubModel {
  public:
   bool can_rerank() const override { return true; }
   bool can_generate() const override { return true; }
+  bool can_embed() const override { return !vector.empty(); }
 
+  InferResult<std::vector<float>> embed(std::string_view) override { return vector; }
   InferResult<std::vector<float>> rerank(std::string_view,
                                          const std::vector<std::string>& documents) override {
     asked = fmt::format("{}", fmt::join(documents, "|"));
@@ -80,6 +82,7 @@ class ScriptedModel final : public StubModel {
     return answer;
   }
 
+  std::vector<float> vector;  // of any text
   std::vector<float> scores;
   std::string answer;
   std::string asked;
@@ -379,7 +382,8 @@ TEST_F(RankingTest, TheBriefHasTheSentencesThatAnswer) {
   };
   const std::string alice = "Alice moved to Paris. She likes tea!";
   EXPECT_EQ(brief({alice}, "Where did Alice move", 3), "Alice moved to Paris.");
-  EXPECT_EQ(brief({"Tea? Yes.", alice}, "tea", 1), "Tea?");
+  EXPECT_EQ(brief({"Green tea? Yes.", alice}, "tea", 1), "Green tea?");
+  EXPECT_EQ(brief({"Tea? Yes.", alice}, "Hello. Tea", 3), "She likes tea!");
   EXPECT_EQ(brief({"Version 3.5 shipped. Tea!", "Version 3.5 shipped."}, "version shipped", 2),
             "Version 3.5 shipped.");
   EXPECT_EQ(brief({alice, "..."}, "the", 3), "");
@@ -428,6 +432,30 @@ TEST_F(RankingTest, CluesAddLegsAndAreRemembered) {
   EXPECT_THAT(sources(), HasSubstr(":clue2"));  // the first line is no longer the question
   request.recipe->clue = pb::ClueOverride::kClueOff;
   EXPECT_EQ(sources(), plain);
+}
+
+// Every fact is somewhat like any clue, and only the question has the words of the turn.
+TEST_F(RankingTest, FactsThatCluesFindLeaveRoomForTurns) {
+  constexpr uint64_t kTurn = 100;
+  shard.put(entity(1, "Odd"));
+  shard.put(entity(2, "Renske"));
+  shard.put(episode(kTurn, "Quiet time begins at ten.", 1));
+  for (uint64_t i = 10; i < 50; ++i) {
+    shard.put(fact(i, 1, 2, "x"));
+    shard.put_vector(i, {1, static_cast<float>(i)}, 1);
+  }
+  model.vector = {1, 0};
+  model.answer = "When does it begin?\nOdd makes noise.\nRenske is tired.";
+  const auto found = must(shard.engine()->search(
+      {.group_ids = {"g1"},
+       .query = "Explain the quiet time",
+       .recipe = pb::SearchRecipe{.retrievers = {{.kind = RetrieverKind::kBm25,
+                                                  .index = "episode_content"},
+                                                 {.kind = RetrieverKind::kCosine, .vkind = 1}}},
+       .limit = 7},
+      options()));
+  EXPECT_EQ(model.calls, 1);
+  EXPECT_THAT(numbers(found.results), ElementsAre(10, 11, 12, 13, 14, kTurn, 15));
 }
 
 }  // namespace

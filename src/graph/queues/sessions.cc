@@ -2,7 +2,10 @@
 
 #include <limits>
 
+#include "graph/episode.h"
 #include "storage/scan.h"
+#include "wire/codec.h"
+#include "wire/pb/projections.h"
 
 namespace kelbrant::graph {
 namespace {
@@ -44,6 +47,20 @@ Result<uint64_t> next_session_seq(const ShardView& at, const Uuid16& session) {
     return fail(malformed("session seq overflow: more than u64::MAX turns in one session"));
   }
   return seq + 1;
+}
+
+Result<std::optional<Uuid16>> next_turn(const ShardView& at, const Uuid16& episode) {
+  const auto checkpoint = TRY(at.find(Cf::kEnrichment, keys::enrichment_key(at.shard, episode)));
+  if (!checkpoint) return std::nullopt;
+  const auto turn = TRY(wire::decode<pb::EnrichCheckpointHeaderProjection>(*checkpoint));
+  const auto session = Uuid16::from_bytes(turn.session_uuid);
+  if (!session) return std::nullopt;
+  const uint64_t seq = turn.seq + 1;
+  const auto row = TRY(at.find(Cf::kSessionBuffer, keys::session_msg_key(at.shard, *session, seq)));
+  if (!row) return std::nullopt;
+  const auto next = TRY(wire::decode<pb::SessionMessage>(*row));
+  return episode_uuid_from_parts(*session, seq, next.kind, next.t_ref_us, turn.group_id,
+                                 next.source_description, next.content);
 }
 
 }  // namespace kelbrant::graph

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <limits>
+#include <optional>
 
 #include "base/function_ref.h"
 #include "graph/error.h"
@@ -22,5 +23,9 @@ Result<> visit_newest_turns(const ShardView& at, const Uuid16& session,
 // The number of the next turn. It costs one seek, however long the session is. Only after a wipe it
 // also passes over the deleted turns, until they are merged away.
 Result<uint64_t> next_session_seq(const ShardView& at, const Uuid16& session);
+
+// The episode of the turn that came next in its session. Nothing for the latest turn, and for what
+// is no turn.
+Result<std::optional<Uuid16>> next_turn(const ShardView& at, const Uuid16& episode);
 
 }  // namespace kelbrant::graph

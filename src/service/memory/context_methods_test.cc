@@ -50,7 +50,11 @@ TEST_F(Contexts, HoldWhatIsInMindAndABriefOfIt) {
     return must(node.call(Memory::kGetMemoryContext, request)).brief;
   };
   EXPECT_EQ(brief(pb::BriefMode::kAuto, "Where did Alice move"), "Alice moved to Paris.");
-  EXPECT_EQ(brief(pb::BriefMode::kLlm, ""), "It rains in London.");
+  EXPECT_EQ(brief(pb::BriefMode::kLlm, ""), "");
+  // What was just asked is no part of its brief.
+  say("Thanks. Where did Alice move?");
+  EXPECT_EQ(brief(pb::BriefMode::kAuto, "Where did Alice move"), "Alice moved to Paris.");
+  EXPECT_EQ(brief(pb::BriefMode::kLlm, ""), "Alice moved to Paris.");
   request.session_id = "another";
   EXPECT_EQ(brief(pb::BriefMode::kExtractive, "Alice"), "");
 }

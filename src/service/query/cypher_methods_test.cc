@@ -36,6 +36,31 @@ TEST_F(CypherMethods, WholeNumbersBecomeIntegers) {
             pb::PValue::list_value(list));
 }
 
+TEST_F(CypherMethods, ATurnLeadsToTheNextOfItsSession) {
+  const auto say = [&](std::string session, std::string text) {
+    return must(node.call(pb::MemoryService::kAddEpisode, {.group_id = "g1",
+                                                           .session_id = std::move(session),
+                                                           .content = std::move(text)}))
+        .episode_uuid;
+  };
+  const auto learn = [&](const std::string& uuid, const std::string& text) {
+    must(node.cypher("CREATE (:Episodic {uuid: $uuid, group_id: 'g1', content: $text})",
+                     {{"uuid", uuid}, {"text", text}}));
+  };
+  const std::string asked = say("s", "Which wine?");
+  say("another", "Hello.");
+  const std::string answered = say("s", "A Riesling.");
+  const auto next = [&](const std::string& uuid) {
+    return must(
+        node.cypher("MATCH (turn {uuid: $uuid}) RETURN nextTurn(turn).content", {{"uuid", uuid}}));
+  };
+  learn(asked, "Which wine?");
+  EXPECT_THAT(next(asked), ElementsAre("Null"));  // nobody has read the answer yet
+  learn(answered, "A Riesling.");
+  EXPECT_THAT(next(asked), ElementsAre("String(\"A Riesling.\")"));
+  EXPECT_THAT(next(answered), ElementsAre("Null"));
+}
+
 TEST_F(CypherMethods, ErrorsSayWhoseFaultTheyAre) {
   must(
       node.cypher("CREATE (a:Entity {uuid: '00000000-0000-0000-0000-00000000000a'})"

@@ -79,11 +79,14 @@ export const PRESETS: { label: string; legs: Leg[]; order: Order }[] = [
 const ASKING = new Set("who whom whose what when where which do does did".split(" "));
 
 /**
- * The question without words such as "who", which match irrelevant texts. "How" and "why" stay:
- * they say what kind of answer is wanted. A cross-encoder reads the whole question.
+ * A question without words such as "who", which match irrelevant texts. "How" and "why" stay: they
+ * say what kind of answer is wanted. So does all of what is no question, such as "Write him where
+ * to come". A cross-encoder reads the whole question.
  */
 export function keywords(question: string, order: Order): string {
   if (order.kind === RerankerKind.CROSS_ENCODER) return question;
-  const isKept = (word: string) => !ASKING.has(word.toLowerCase().replace(/[?!.,]/g, ""));
-  return question.split(/\s+/).filter(isKept).join(" ") || question;
+  const words = question.trim().split(/\s+/);
+  const kept = words.filter((word) => !ASKING.has(word.toLowerCase().replace(/[?!.,]/g, "")));
+  const isQuestion = question.trimEnd().endsWith("?") || words[0] !== kept[0];
+  return isQuestion && kept.length > 0 ? kept.join(" ") : question;
 }

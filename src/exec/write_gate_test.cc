@@ -8,6 +8,8 @@
 #include <utility>
 #include <vector>
 
+#include <sys/resource.h>
+
 #include "base/random.h"
 #include "base/testing/test.h"
 
@@ -175,6 +177,28 @@ TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {
     EXPECT_TRUE(background.enters());
     background.leave();
   }
+}
+
+TEST(WriteGate, OnlyOneOfThoseWhoWaitWatchesTheClock) {
+  WriteGate gate;
+  std::atomic<long> naps = 0;
+  std::vector<std::jthread> waiting;
+  {
+    const WriteGate::Hold hold(gate, Mode::kForeground);
+    for (int i = 0; i < 50; ++i) {
+      waiting.emplace_back([&] {
+        {
+          const WriteGate::Hold next(gate, Mode::kForeground);
+        }
+        rusage used{};
+        ::getrusage(RUSAGE_THREAD, &used);
+        naps += used.ru_nvcsw;
+      });
+    }
+    std::this_thread::sleep_for(20 * WriteGate::kPatience);
+  }
+  waiting.clear();
+  EXPECT_LT(naps, 50 * 10);
 }
 
 TEST(WriteGate, LetsInOneAtATime) {

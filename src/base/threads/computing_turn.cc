@@ -13,8 +13,10 @@ void ComputingTurn::take_again() {
     length_ = std::min(2 * length_, kLongest);
     slot_.reset();
   }
-  // New calls and those that compute for long are two groups, which take turns.
-  slot_ = caller_->wait(length_ == kFirst ? "new" : "long");
+  // New calls, those that go on after a wait and those that compute for long are three groups,
+  // which take turns. So whoever has waited for a lock is not held up by a thousand that will wait
+  // for it.
+  slot_ = caller_->wait(length_ == kFirst ? "resumed" : "long");
   until_ = Clock::now() + length_;
 }
 

@@ -3,11 +3,13 @@
 #include <algorithm>
 #include <utility>
 
+#include "base/threads/computing_turn.h"
 #include "base/threads/short_wait.h"
 
 namespace kelbrant::exec {
 
 void WriteGate::enter(Mode mode, std::string_view payer) {
+  ComputingTurn::excuse(std::chrono::steady_clock::time_point::max());
   Waiting self{std::string(payer)};
   {
     const MutexLock lock(mutex_);
@@ -46,6 +48,7 @@ void WriteGate::let_in(FairQueue<Waiter>& queue, const std::string& payer) {
 }
 
 void WriteGate::leave() {
+  ComputingTurn::excuse({});
   const MutexLock lock(mutex_);
   hand_over();
 }
@@ -76,10 +79,12 @@ void WriteGate::enter(LooseHold& hold, Duration patience) {
   const MutexLock lock(mutex_);
   hold.is_inside_ = true;
   hold.until_ = std::chrono::steady_clock::now() + patience;
+  ComputingTurn::excuse(hold.until_);
   loose_ = &hold;
 }
 
 void WriteGate::leave(LooseHold& hold) {
+  ComputingTurn::excuse({});
   const MutexLock lock(mutex_);
   if (!std::exchange(hold.is_inside_, false)) return;
   loose_ = nullptr;
@@ -91,6 +96,7 @@ bool WriteGate::secure(LooseHold& hold) {
     const MutexLock lock(mutex_);
     if (hold.is_inside_) {
       loose_ = nullptr;
+      ComputingTurn::excuse(std::chrono::steady_clock::time_point::max());
       return true;
     }
   }

@@ -5,7 +5,8 @@
 //
 // How much there is to read or to compute before a commit is up to callers. Others do not wait for
 // that: after a moment they overtake whoever is inside and enter the gate, and `LooseHold::secure`
-// tells him. Thousands may wait, so only one of them watches the clock for all.
+// tells him. Thousands may wait, so only one of them watches the clock for all. And whoever is
+// inside computes without waiting for his caller's turn (base/threads/computing_turn.h).
 
 #pragma once
 

@@ -12,6 +12,7 @@
 
 #include "base/random.h"
 #include "base/testing/test.h"
+#include "base/threads/computing_turn.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -199,6 +200,23 @@ TEST(WriteGate, OnlyOneOfThoseWhoWaitWatchesTheClock) {
   }
   waiting.clear();
   EXPECT_LT(naps, 50 * 10);
+}
+
+TEST(WriteGate, WhoeverIsInsideNeedsNoTurnToCompute) {
+  Slots caller(1);
+  const ComputingTurn own(caller.wait());
+  ComputingTurn::pass_on();
+  const Slots::Slot other = caller.wait();  // for longer than this test
+  WriteGate gate;
+  {
+    const WriteGate::Hold hold(gate, Mode::kForeground);
+    ComputingTurn::renew();
+  }
+  WriteGate::LooseHold script(gate, Mode::kForeground, "");
+  script.renew(WriteGate::kRounds);
+  ComputingTurn::renew();
+  EXPECT_TRUE(script.secure());
+  ComputingTurn::renew();
 }
 
 TEST(WriteGate, LetsInOneAtATime) {

@@ -6,8 +6,9 @@ namespace kelbrant {
 
 void ComputingTurn::take_again() {
   using Clock = std::chrono::steady_clock;
+  const Clock::time_point now = Clock::now();
+  if (now < excused_until_) return;
   if (slot_) {
-    const Clock::time_point now = Clock::now();
     if (until_ == Clock::time_point()) until_ = now + length_;
     if (now < until_) return;
     length_ = std::min(2 * length_, kLongest);

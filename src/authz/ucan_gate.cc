@@ -30,10 +30,13 @@ Origin origin_of(const Delegation& first) {
 }
 
 // All to whom the custodian has given grants for the same group, document or key share an account.
-// What they earn with these, or pass on, makes nobody another caller.
+// What they earn with these, or pass on, makes nobody another caller. Those with a right over the
+// whole cluster have nothing in common, and each pays for himself.
 edge::Payer payer_of(const Origin& origin) {
-  const Ed25519PublicKey* const key = origin.subject.key();
-  return {key ? Bytes(as_view(*key)) : origin.subject.acl_tag()->to_bytes()};
+  const bool is_for_cluster = origin.subject == KelbrantDid::of_cluster();
+  const KelbrantDid& payer = is_for_cluster ? origin.holder : origin.subject;
+  const Ed25519PublicKey* const key = payer.key();
+  return {key ? Bytes(as_view(*key)) : payer.acl_tag()->to_bytes()};
 }
 
 uint64_t ms_since_epoch(const Clock& clock) { return std::max<int64_t>(clock.now_ms(), 0); }

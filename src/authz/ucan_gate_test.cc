@@ -627,6 +627,12 @@ TEST_F(UcanGateTest, NobodyPaysUnderASecondName) {
   for (const KelbrantDid& subject : {alpha, document}) {
     EXPECT_EQ(payer(kAgent, {over_all}, subject), as_view(*did_of(kAgent).key()));
   }
+  const KelbrantDid cluster = KelbrantDid::of_cluster();
+  for (const uint8_t holder : {kAgent, kOperator}) {
+    const Bytes over_cluster =
+        put(Grant{.from = kCustodian, .to = holder, .subject = cluster}.sign());
+    EXPECT_EQ(payer(holder, {over_cluster}, cluster), as_view(*did_of(holder).key()));
+  }
 }
 
 TEST_F(UcanGateTest, OnlyTheCustodianVouchesForPacks) {

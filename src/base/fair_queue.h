@@ -47,6 +47,9 @@ class FairQueue {
     return item;
   }
 
+  // As things are now, the item that is to go last. The queue must not be empty.
+  const T& last() const { return items_.find(turns_.rbegin()->second)->second.back(); }
+
   // The group has taken so much. This counts while others wait.
   void charge(std::string_view group, uint64_t cost) {
     if (empty()) return charged_.clear();

@@ -1,7 +1,9 @@
 #include "base/ledger.h"
 
 #include <algorithm>
+#include <utility>
 
+#include "base/threads/doorbell.h"
 #include "base/threads/slots.h"
 
 namespace kelbrant {
@@ -81,6 +83,12 @@ bool Holding::grow(uint64_t needed) {
   return false;
 }
 
+void Holding::take_over(Loan& loan) {
+  const uint64_t bytes = std::exchange(loan.bytes_, 0);
+  granted_ += bytes;
+  held_ += bytes;
+}
+
 void Holding::settle(uint64_t granted) {
   granted = std::max(granted, kFree);
   if (granted >= granted_) return;
@@ -98,8 +106,17 @@ Loan::Loan(std::shared_ptr<Account> account, uint64_t bytes, std::function<void(
     is_granted_ = true;
   } else {
     if (line.empty()) ledger.waiting_.push_back(account_.get());
-    line.push_back(this);
+    place_ = line.insert(line.end(), this);
   }
+}
+
+std::unique_ptr<Loan> Loan::wait(std::shared_ptr<Account> account, uint64_t bytes,
+                                 const std::stop_token& caller, std::chrono::nanoseconds timeout) {
+  const auto news = std::make_shared<Doorbell>();
+  auto loan = std::make_unique<Loan>(std::move(account), bytes, [news] { news->ring(); });
+  const std::stop_callback on_stop(caller, [&] { news->ring(); });
+  if (!loan->is_granted()) news->wait_for(timeout);
+  return loan->is_granted() ? std::move(loan) : nullptr;
 }
 
 Loan::~Loan() {
@@ -108,7 +125,7 @@ Loan::~Loan() {
   if (is_granted_) {
     ledger.remove(*account_, bytes_);
   } else {
-    account_->waiting_.remove(this);
+    account_->waiting_.erase(place_);
     ledger.serve_waiting();  // which also forgets an account that waits for nothing more
   }
 }

@@ -15,11 +15,13 @@
 
 #include <algorithm>
 #include <atomic>
+#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <list>
 #include <map>
 #include <memory>
+#include <stop_token>
 #include <string>
 #include <thread>
 #include <utility>
@@ -116,6 +118,9 @@ class Holding {
     held_ += bytes;
     return true;
   }
+  // Has what was lent, and gives it back with the rest.
+  void take_over(Loan& loan);
+
   void give_back(uint64_t bytes) {
     held_ -= bytes;
     if (granted_ - held_ > 2 * spare_for(held_)) settle(held_ + spare_for(held_));
@@ -151,15 +156,22 @@ class Loan {
   ~Loan();
   Loan(const Loan&) = delete;
 
+  // Waits until there is room. Null if there was none in time, or the caller has gone.
+  static std::unique_ptr<Loan> wait(std::shared_ptr<Account> account, uint64_t bytes,
+                                    const std::stop_token& caller,
+                                    std::chrono::nanoseconds timeout);
+
   bool is_granted() const { return is_granted_; }
 
  private:
+  friend class Holding;
   friend class Ledger;
 
   const std::shared_ptr<Account> account_;
-  const uint64_t bytes_;
+  uint64_t bytes_;
   const std::function<void()> on_grant_;
   std::atomic<bool> is_granted_ = false;
+  std::list<Loan*>::iterator place_;  // in the account's line, until it is granted
 };
 
 }  // namespace kelbrant

@@ -52,5 +52,24 @@ TEST(Ledger, GrantsLoansInTurnAndOneThatIsLargerThanAllAlone) {
   EXPECT_EQ(granted, (std::vector{1, 2, 4}));
 }
 
+TEST(Ledger, ALoanCanBeWaitedForAndKept) {
+  const auto ledger = std::make_shared<Ledger>(10 * kMiB);
+  std::optional<Holding> other(ledger->account());
+  ASSERT_TRUE(other->take(5 * kMiB));
+  std::stop_source gone;
+  gone.request_stop();
+  EXPECT_FALSE(Loan::wait(ledger->account(), 4 * kMiB, gone.get_token(), std::chrono::hours(1)));
+  EXPECT_FALSE(Loan::wait(ledger->account(), 4 * kMiB, {}, std::chrono::milliseconds(1)));
+  {
+    const std::jthread leaves([&] { other.reset(); });
+    Holding keeps(ledger->account());
+    keeps.take_over(*Loan::wait(ledger->account(), 4 * kMiB, {}, std::chrono::hours(1)));
+    EXPECT_EQ(keeps.held(), 4 * kMiB);
+    EXPECT_FALSE(Holding(ledger->account()).take(4 * kMiB));
+    keeps.give_back(4 * kMiB);
+  }
+  EXPECT_TRUE(Holding(ledger->account()).take(5 * kMiB - 1));
+}
+
 }  // namespace
 }  // namespace kelbrant

@@ -46,14 +46,11 @@ struct Timeouts {
   std::chrono::milliseconds ping_answer = std::chrono::seconds(3);
 };
 
-// Limits on the threads for gates and for handlers that may block: each takes one. Until the port
-// is crowded, a connection gets a thread for every call. From then on it gets at most `share`, out
-// of `reserve`, so that callers with many calls cannot lock out the others.
+// The threads for gates and for handlers that may block: each takes one. A caller may have as many
+// as are then still free, so those with many calls cannot lock out the others.
 struct ThreadLimits {
-  size_t crowded_streams = 8192;  // streaming handlers; those beyond their share are refused
-  size_t crowded_calls = 2048;    // gates and unary handlers; those beyond their share wait
-  size_t share = 8;               // threads of each kind
-  size_t reserve = 2048;          // threads of each kind
+  size_t calls = 4096;     // gates and unary handlers; further ones wait
+  size_t streams = 10240;  // streaming handlers, which callers can keep open; others are refused
 };
 
 struct ServerOptions {

@@ -2,7 +2,6 @@
 
 #include <algorithm>
 #include <chrono>
-#include <semaphore>
 
 #include <fmt/core.h>
 
@@ -43,15 +42,9 @@ bool QueryMemory::await_room(const std::stop_token& caller) {
   lent_ = 0;
   if (!std::exchange(lacks_room_, false)) return false;
   const uint64_t wanted = most_for_one();
-  std::binary_semaphore granted(0);
-  auto loan = std::make_unique<Loan>(account_, wanted, [&] { granted.release(); });
-  for (auto waited = 0ms; !loan->is_granted(); waited += 100ms) {
-    if (caller.stop_requested() || waited > 20s) return false;
-    (void)granted.try_acquire_for(100ms);
-  }
-  loan_ = std::move(loan);
-  lent_ = wanted;
-  return true;
+  loan_ = Loan::wait(account_, wanted, caller, 20s);
+  if (loan_) lent_ = wanted;
+  return loan_ != nullptr;
 }
 
 void QueryMemory::return_loan() {

@@ -1,18 +1,44 @@
 #include "exec/write_gate.h"
 
+#include <algorithm>
 #include <utility>
+
+#include "base/threads/computing_turn.h"
+#include "base/threads/short_wait.h"
 
 namespace kelbrant::exec {
 
 void WriteGate::enter(Mode mode, std::string_view payer) {
-  const auto waiter = std::make_shared<Waiting>(std::string(payer));
+  ComputingTurn::excuse(std::chrono::steady_clock::time_point::max());
+  Waiting self{std::string(payer)};
   {
     const MutexLock lock(mutex_);
     FairQueue<Waiter>& queue = mode == Mode::kForeground ? clients_ : background_;
-    if (!std::exchange(is_taken_, true)) return let_in(queue, waiter->payer);
-    queue.push(payer, waiter);
+    if (!std::exchange(is_taken_, true)) return let_in(queue, self.payer);
+    queue.push(payer, &self);
+    watcher_ = &self;  // whoever comes is awake anyway
   }
-  while (!waiter->turn.wait_for(kPatience)) overtake();
+  const ShortWait wait;
+  wait.poll([&] { return self.is_inside.load(); });
+  const MutexLock lock(mutex_);
+  while (!self.is_inside) {
+    if (watcher_ == &self) {
+      watch_clock(self.called);
+    } else {
+      self.called.wait(mutex_);
+    }
+  }
+  if (watcher_ != &self) return;
+  watcher_ = !clients_.empty()      ? clients_.last()
+             : !background_.empty() ? background_.last()
+                                    : nullptr;
+  if (watcher_) watcher_->called.notify_one();
+}
+
+void WriteGate::watch_clock(CondVar& called) {
+  auto next_look = std::chrono::steady_clock::now() + kPatience;
+  if (loose_) next_look = std::min(next_look, loose_->until_);
+  if (!called.wait_until(mutex_, next_look)) overtake();
 }
 
 void WriteGate::let_in(FairQueue<Waiter>& queue, const std::string& payer) {
@@ -22,6 +48,7 @@ void WriteGate::let_in(FairQueue<Waiter>& queue, const std::string& payer) {
 }
 
 void WriteGate::leave() {
+  ComputingTurn::excuse({});
   const MutexLock lock(mutex_);
   hand_over();
 }
@@ -43,7 +70,8 @@ void WriteGate::hand_over() {
   }
   const Waiter next = queue.pop();
   let_in(queue, next->payer);
-  next->turn.ring();
+  next->is_inside = true;
+  next->called.notify_one();
 }
 
 void WriteGate::enter(LooseHold& hold, Duration patience) {
@@ -51,10 +79,12 @@ void WriteGate::enter(LooseHold& hold, Duration patience) {
   const MutexLock lock(mutex_);
   hold.is_inside_ = true;
   hold.until_ = std::chrono::steady_clock::now() + patience;
+  ComputingTurn::excuse(hold.until_);
   loose_ = &hold;
 }
 
 void WriteGate::leave(LooseHold& hold) {
+  ComputingTurn::excuse({});
   const MutexLock lock(mutex_);
   if (!std::exchange(hold.is_inside_, false)) return;
   loose_ = nullptr;
@@ -66,6 +96,7 @@ bool WriteGate::secure(LooseHold& hold) {
     const MutexLock lock(mutex_);
     if (hold.is_inside_) {
       loose_ = nullptr;
+      ComputingTurn::excuse(std::chrono::steady_clock::time_point::max());
       return true;
     }
   }
@@ -77,7 +108,6 @@ bool WriteGate::secure(LooseHold& hold) {
 
 // Takes one whose time is up out of the gate.
 void WriteGate::overtake() {
-  const MutexLock lock(mutex_);
   if (!loose_ || std::chrono::steady_clock::now() < loose_->until_) return;
   loose_->is_inside_ = false;
   loose_ = nullptr;

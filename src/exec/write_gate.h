@@ -5,18 +5,18 @@
 //
 // How much there is to read or to compute before a commit is up to callers. Others do not wait for
 // that: after a moment they overtake whoever is inside and enter the gate, and `LooseHold::secure`
-// tells him.
+// tells him. Thousands may wait, so only one of them watches the clock for all. And whoever is
+// inside computes without waiting for his caller's turn (base/threads/computing_turn.h).
 
 #pragma once
 
+#include <atomic>
 #include <chrono>
 #include <cstdint>
-#include <memory>
 #include <string>
 #include <string_view>
 
 #include "base/fair_queue.h"
-#include "base/threads/doorbell.h"
 #include "base/threads/mutex.h"
 
 namespace kelbrant::exec {
@@ -88,17 +88,19 @@ class WriteGate {
 
  private:
   struct Waiting {
-    std::string payer;
-    Doorbell turn;  // rings when the gate is the waiter's
+    const std::string payer;
+    std::atomic<bool> is_inside = false;  // set under the mutex
+    CondVar called;                       // to enter, or to watch the clock
   };
-  using Waiter = std::shared_ptr<Waiting>;
+  using Waiter = Waiting*;
 
   void enter(Mode mode, std::string_view payer) EXCLUDES(mutex_);
   void leave() EXCLUDES(mutex_);
   void enter(LooseHold& hold, Duration patience) EXCLUDES(mutex_);
   void leave(LooseHold& hold) EXCLUDES(mutex_);
   bool secure(LooseHold& hold) EXCLUDES(mutex_);
-  void overtake() EXCLUDES(mutex_);
+  void overtake() REQUIRES(mutex_);
+  void watch_clock(CondVar& called) REQUIRES(mutex_);
 
   void let_in(FairQueue<Waiter>& queue, const std::string& payer) REQUIRES(mutex_);
   void hand_over() REQUIRES(mutex_);
@@ -111,6 +113,7 @@ class WriteGate {
   LooseHold* loose_ GUARDED_BY(mutex_) = nullptr;  // the one inside, if it may be overtaken
   FairQueue<Waiter> clients_ GUARDED_BY(mutex_);
   FairQueue<Waiter> background_ GUARDED_BY(mutex_);
+  Waiter watcher_ GUARDED_BY(mutex_) = nullptr;
   uint32_t overtaken_ GUARDED_BY(mutex_) = 0;  // how often clients went before background work
 };
 

@@ -8,8 +8,11 @@
 #include <utility>
 #include <vector>
 
+#include <sys/resource.h>
+
 #include "base/random.h"
 #include "base/testing/test.h"
+#include "base/threads/computing_turn.h"
 
 namespace kelbrant::exec {
 namespace {
@@ -175,6 +178,45 @@ TEST(WriteGate, WhoeverHasLetAScriptGoFirstOvertakesItToo) {
     EXPECT_TRUE(background.enters());
     background.leave();
   }
+}
+
+TEST(WriteGate, OnlyOneOfThoseWhoWaitWatchesTheClock) {
+  WriteGate gate;
+  std::atomic<long> naps = 0;
+  std::vector<std::jthread> waiting;
+  {
+    const WriteGate::Hold hold(gate, Mode::kForeground);
+    for (int i = 0; i < 50; ++i) {
+      waiting.emplace_back([&] {
+        {
+          const WriteGate::Hold next(gate, Mode::kForeground);
+        }
+        rusage used{};
+        ::getrusage(RUSAGE_THREAD, &used);
+        naps += used.ru_nvcsw;
+      });
+    }
+    std::this_thread::sleep_for(20 * WriteGate::kPatience);
+  }
+  waiting.clear();
+  EXPECT_LT(naps, 50 * 10);
+}
+
+TEST(WriteGate, WhoeverIsInsideNeedsNoTurnToCompute) {
+  Slots caller(1);
+  const ComputingTurn own(caller.wait());
+  ComputingTurn::pass_on();
+  const Slots::Slot other = caller.wait();  // for longer than this test
+  WriteGate gate;
+  {
+    const WriteGate::Hold hold(gate, Mode::kForeground);
+    ComputingTurn::renew();
+  }
+  WriteGate::LooseHold script(gate, Mode::kForeground, "");
+  script.renew(WriteGate::kRounds);
+  ComputingTurn::renew();
+  EXPECT_TRUE(script.secure());
+  ComputingTurn::renew();
 }
 
 TEST(WriteGate, LetsInOneAtATime) {

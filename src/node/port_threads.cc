@@ -14,6 +14,8 @@ namespace {
 // What a blocked handler has touched of its stack and its heap, generously.
 constexpr uint64_t kBytesPerThread = 128 << 10;
 
+constexpr size_t kLeastThreads = 16;  // of each kind, so that several callers have some
+
 // Files with a limit on threads or on what a thread takes; "max" is none.
 struct Limit {
   const char* path;
@@ -40,16 +42,15 @@ uint64_t threads_of_system(const storage::BudgetSources& sources) {
 edge::ThreadLimits plan_port_threads(const storage::MemoryBudget& memory,
                                      const storage::BudgetSources& sources) {
   edge::ThreadLimits limits;
-  // Both kinds of handlers have a reserve.
-  const uint64_t wanted = limits.crowded_streams + limits.crowded_calls + 2 * limits.reserve;
+  const uint64_t wanted = limits.calls + limits.streams;
   // Of the threads, and of the memory that is not for the store, the port leaves half to others.
   const uint64_t affordable =
       std::min((memory.budget_bytes - memory.storage_bytes) / kBytesPerThread,
                threads_of_system(sources)) /
       2;
   if (affordable >= wanted) return limits;
-  for (size_t* limit : {&limits.crowded_streams, &limits.crowded_calls, &limits.reserve}) {
-    *limit = std::max(*limit * affordable / wanted, limits.share);
+  for (size_t* limit : {&limits.calls, &limits.streams}) {
+    *limit = std::max(*limit * affordable / wanted, kLeastThreads);
   }
   return limits;
 }

@@ -18,15 +18,15 @@ edge::ThreadLimits plan(uint64_t memory, std::string_view pids_max) {
 
 TEST(PortThreads, FollowTheMemoryAndTheLimitsOfTheSystem) {
   const edge::ThreadLimits most;
-  EXPECT_EQ(plan(64 * kGiB, "max").crowded_calls, most.crowded_calls);
-  EXPECT_EQ(plan(64 * kGiB, "max").crowded_streams, most.crowded_streams);
+  EXPECT_EQ(plan(64 * kGiB, "max").calls, most.calls);
+  EXPECT_EQ(plan(64 * kGiB, "max").streams, most.streams);
   for (const edge::ThreadLimits& less : {plan(kGiB, "max"), plan(64 * kGiB, "2000")}) {
-    const size_t threads = less.crowded_calls + less.crowded_streams + 2 * less.reserve;
+    const size_t threads = less.calls + less.streams;
     EXPECT_GT(threads, 900);
     EXPECT_LT(threads, 1400);
-    EXPECT_LT(less.crowded_calls, less.crowded_streams);
+    EXPECT_LT(less.calls, less.streams);
   }
-  EXPECT_EQ(plan(kGiB, "10").crowded_calls, most.share);
+  EXPECT_GT(plan(kGiB, "10").calls, 10);
 }
 
 }  // namespace

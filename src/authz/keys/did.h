@@ -25,6 +25,9 @@ class KelbrantDid {
   }
   static KelbrantDid of_content(uint64_t id) { return {Kind::kContent, {}, id}; }
 
+  // The subject of rights over the whole cluster, such as /admin, which many may hold.
+  static KelbrantDid of_cluster() { return of_group(uint64_t{0}); }
+
   // "did:key:z6Mk...", "did:kelbrant:group:7" or "did:kelbrant:content:7".
   static Result<KelbrantDid> parse(std::string_view text);
   std::string to_text() const;

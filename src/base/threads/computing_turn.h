@@ -42,6 +42,11 @@ class ComputingTurn {
     if (current_ != nullptr) current_->slot_.reset();
   }
 
+  // Until then the thread computes without a turn: it holds a lock for which all callers wait.
+  static void excuse(std::chrono::steady_clock::time_point until) {
+    if (current_ != nullptr) current_->excused_until_ = until;
+  }
+
   // Tells apart for whom a thread works; empty for nobody.
   static std::string_view caller();
 
@@ -58,6 +63,7 @@ class ComputingTurn {
   static constexpr std::chrono::milliseconds kLongest{400};
   std::chrono::milliseconds length_ = kFirst;
   std::chrono::steady_clock::time_point until_;  // then it is for others that wait
+  std::chrono::steady_clock::time_point excused_until_;
 };
 
 }  // namespace kelbrant

@@ -49,23 +49,25 @@ TEST(ComputingTurn, OfALongCallLetsNewOnesGoFirst) {
   }));
 }
 
-TEST(ComputingTurn, OfAShortCallDoesNotWaitForAllLongOnes) {
-  Slots caller(1);
-  const ComputingTurn own(caller.wait());
-  std::atomic<int> served = 0;
-  std::vector<std::jthread> long_calls;
-  for (int i = 0; i < 30; ++i) {
-    long_calls.emplace_back([&] {
-      const Slots::Slot slot = caller.wait("long");
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
-      ++served;
-    });
+TEST(ComputingTurn, AfterAWaitComesBeforeManyOthers) {
+  for (const char* others : {"new", "long"}) {
+    Slots caller(1);
+    const ComputingTurn own(caller.wait());
+    std::atomic<int> served = 0;
+    std::vector<std::jthread> calls;
+    for (int i = 0; i < 30; ++i) {
+      calls.emplace_back([&] {
+        const Slots::Slot slot = caller.wait(others);
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        ++served;
+      });
+    }
+    std::this_thread::sleep_for(std::chrono::milliseconds(30));  // so that most of them wait
+    ComputingTurn::pass_on();
+    ComputingTurn::renew();
+    EXPECT_LT(served, 20) << others;
+    ComputingTurn::pass_on();
   }
-  std::this_thread::sleep_for(std::chrono::milliseconds(30));  // so that most of them wait
-  ComputingTurn::pass_on();
-  ComputingTurn::renew();
-  EXPECT_LT(served, 20);
-  ComputingTurn::pass_on();
 }
 
 TEST(ComputingTurn, OfALongCallStaysShort) {

@@ -3,12 +3,13 @@
 
 #pragma once
 
-#include <cstdint>
+#include <deque>
+#include <memory>
 #include <unordered_map>
 #include <utility>
 
 #include "base/bytes.h"
-#include "base/threads/computing_turn.h"
+#include "base/threads/doorbell.h"
 #include "base/threads/mutex.h"
 
 namespace kelbrant {
@@ -31,32 +32,36 @@ class Turns {
   };
 
  private:
-  struct Queue {
-    uint64_t joined = 0;
-    uint64_t ended = 0;
-  };
+  using Waiter = std::shared_ptr<Doorbell>;
 
   void begin(const Bytes& thing) EXCLUDES(mutex_) {
-    const MutexLock lock(mutex_);
-    Queue& queue = queues_[thing];  // stays in place while others are added
-    const uint64_t place = queue.joined++;
-    while (queue.ended != place) {
-      ComputingTurn::pass_on();
-      ended_.wait(mutex_);
-    }
-  }
-  void end(const Bytes& thing) EXCLUDES(mutex_) {
+    Waiter waiter;
     {
       const MutexLock lock(mutex_);
-      const auto queue = queues_.find(thing);
-      if (++queue->second.ended == queue->second.joined) queues_.erase(queue);
+      const auto [work, is_first] = waiting_.try_emplace(thing);
+      if (is_first) return;
+      waiter = work->second.emplace_back(std::make_shared<Doorbell>());
     }
-    ended_.notify_all();
+    waiter->wait();
+  }
+  void end(const Bytes& thing) EXCLUDES(mutex_) {
+    Waiter next;
+    {
+      const MutexLock lock(mutex_);
+      const auto work = waiting_.find(thing);
+      if (work->second.empty()) {
+        waiting_.erase(work);
+        return;
+      }
+      next = std::move(work->second.front());
+      work->second.pop_front();
+    }
+    next->ring();
   }
 
   Mutex mutex_;
-  CondVar ended_;
-  std::unordered_map<Bytes, Queue> queues_ GUARDED_BY(mutex_);
+  // Behind whoever has the turn. What nobody works on is not in it.
+  std::unordered_map<Bytes, std::deque<Waiter>> waiting_ GUARDED_BY(mutex_);
 };
 
 }  // namespace kelbrant

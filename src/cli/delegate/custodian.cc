@@ -55,7 +55,7 @@ DelegateResult<KelbrantDid> subject_of(const Options& options, const std::string
     }
     return KelbrantDid::of_group(*group);
   }
-  if (is_cluster_wide(command)) return KelbrantDid::of_group(uint64_t{0});
+  if (is_cluster_wide(command)) return KelbrantDid::of_cluster();
   return failure(
       fmt::format("--group <name> (or --subject <did>) is required for command {} (only commands "
                   "for the whole cluster default to did:kelbrant:group:0)",

@@ -16,7 +16,7 @@ Tab& Caller::open_tab(Traffic traffic, const std::string& payer) {
       tabs, [&](const Tab& tab) { return tab.traffic == traffic && tab.payer == payer; });
   if (tab == tabs.end()) {
     tabs.remove_if([](const Tab& tab) { return tab.calls == 0; });
-    tab = tabs.emplace(tabs.end(), traffic, payer, dispatcher.ledger(traffic)->account(payer));
+    tab = tabs.emplace(tabs.end(), traffic, payer, dispatcher);
   }
   ++tab->calls;
   return *tab;

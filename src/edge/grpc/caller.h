@@ -29,8 +29,13 @@ inline constexpr size_t kMaxAtGate = 1 << 20;
 // bytes of requests that are not read yet, and of answers that are not sent yet; and what the
 // connection has in its own.
 struct Tab {
-  Tab(Traffic traffic, std::string payer, std::shared_ptr<Account> account)
-      : traffic(traffic), payer(std::move(payer)), account(account), buffers(account, kWeight) {}
+  Tab(Traffic traffic, const std::string& payer, const Dispatcher& dispatcher)
+      : traffic(traffic),
+        payer(payer),
+        account(dispatcher.ledger(traffic)->account(payer)),
+        call_threads(dispatcher.call_threads()->account(payer)),
+        stream_threads(dispatcher.stream_threads()->account(payer)),
+        buffers(account, kWeight) {}
 
   // So that small calls go on when scripts and large requests have used up the usual share.
   static constexpr uint64_t kWeight = 2;
@@ -38,6 +43,8 @@ struct Tab {
   const Traffic traffic;
   const std::string payer;
   const std::shared_ptr<Account> account;
+  const std::shared_ptr<Account> call_threads;  // see `ThreadClaim`
+  const std::shared_ptr<Account> stream_threads;
   Holding buffers;
   size_t calls = 0;
 
@@ -65,9 +72,8 @@ struct Caller {
   // A call counts here for as long as it is worked on, even if it was reset long before.
   Quota working{loop, kMaxCallsPerConnection};
 
-  // The worker threads that its calls hold, by kind (see `ThreadLimits`).
-  Quota call_threads{loop, dispatcher.thread_share()};
-  size_t stream_threads = 0;
+  // Of gates: before one has let a call pass, nobody knows who pays for it.
+  const std::shared_ptr<Account> gate_threads{dispatcher.call_threads()->account()};
 
   // One for most connections; a proxy's has many. A call counts in its tab for as long as it uses
   // it.

@@ -29,14 +29,14 @@ Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
       is_open_(options.is_open),
       origins_(gate_ != nullptr, options.host_names),
       metrics_(options.metrics),
-      limits_(options.threads),
       stall_time_(options.timeouts.opening),
       ledgers_{options.memory ? options.memory : std::make_shared<Ledger>(1 << 30),
                std::make_shared<Ledger>(64 << 20), std::make_shared<Ledger>(64 << 20),
                std::make_shared<Ledger>(512 << 20), std::make_shared<Ledger>(256 << 20)},
+      call_threads_(std::make_shared<Ledger>(options.threads.calls)),
+      stream_threads_(std::make_shared<Ledger>(options.threads.streams)),
       max_connections_(most_connections(options, *ledgers_.front())),
-      workers_("kelbrant-call",
-               limits_.crowded_streams + limits_.crowded_calls + 2 * limits_.reserve) {
+      workers_("kelbrant-call", options.threads.calls + options.threads.streams) {
   for (const auto& [path, route] : routes_.table()) {
     targets_[path] = {&route, metrics_ && is_recordable(path) ? &metrics_->served(path) : nullptr};
   }
@@ -58,13 +58,6 @@ void Dispatcher::record(const Target& target, std::string_view path,
   } else if (metrics_) {
     metrics_->record(path, elapsed);
   }
-}
-
-bool Dispatcher::try_open_stream(size_t held) {
-  const size_t limit = limits_.crowded_streams + (held < limits_.share ? limits_.reserve : 0);
-  if (streams_++ < limit) return true;
-  --streams_;
-  return false;
 }
 
 void JobBatch::add(std::shared_ptr<Job> job) {

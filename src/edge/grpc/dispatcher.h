@@ -49,21 +49,12 @@ class Dispatcher {
 
   void record(const Target& target, std::string_view path, std::chrono::nanoseconds elapsed) const;
 
-  size_t thread_share() const { return limits_.share; }
-
   // How long a caller may leave a message unfinished.
   std::chrono::milliseconds stall_time() const { return stall_time_; }
 
-  // Admits a streaming handler. Its caller can keep its thread for as long as it likes, so the
-  // number is limited, which leaves threads for gates and unary calls. `held`: those of this
-  // connection.
-  bool try_open_stream(size_t held);
-  void close_stream() { --streams_; }
-
-  // The threads of gates and unary handlers.
-  bool calls_crowded() const { return calls_ >= limits_.crowded_calls; }
-  void open_call() { ++calls_; }
-  void close_call() { --calls_; }
+  // What callers share of the worker threads, one for each claim (thread_claim.h).
+  const std::shared_ptr<Ledger>& call_threads() const { return call_threads_; }
+  const std::shared_ptr<Ledger>& stream_threads() const { return stream_threads_; }
 
   // A connection counts until its socket is closed.
   bool has_room_for_connection() const { return connections_ < max_connections_; }
@@ -86,13 +77,12 @@ class Dispatcher {
   const std::atomic<bool>* const is_open_;
   const Origins origins_;
   const std::shared_ptr<RpcMetrics> metrics_;
-  const ThreadLimits limits_;
   const std::chrono::milliseconds stall_time_;
   std::unordered_map<std::string_view, Target> targets_;
-  std::atomic<size_t> streams_ = 0;
-  std::atomic<size_t> calls_ = 0;
   std::atomic<size_t> connections_ = 0;
   const std::array<std::shared_ptr<Ledger>, 5> ledgers_;
+  const std::shared_ptr<Ledger> call_threads_;
+  const std::shared_ptr<Ledger> stream_threads_;
   const size_t max_connections_;
   WorkerPool workers_;
 };

@@ -16,7 +16,7 @@ constexpr size_t kEnoughBody = 64 << 10;
 constexpr std::chrono::seconds kLeaseInterval{1};
 
 // How often calls look whether the port is open.
-constexpr std::chrono::milliseconds kOpeningInterval{5};
+constexpr std::chrono::milliseconds kOpeningInterval{20};
 
 // In the time that a caller may stall (`Timeouts::opening`), at least so much of his request has to
 // arrive, or of the answer to be read.
@@ -56,6 +56,7 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       window_(caller_->loop, *this),
       thread_(*caller_, *this),
       deadline_(caller_->loop, [this] { expire(); }),
+      opening_watch_(caller_->loop, [this] { schedule(); }),
       lease_watch_(caller_->loop, [this] { check_lease(); }),
       progress_watch_(caller_->loop, [this] { on_watch_end(); }),
       reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }) {
@@ -176,6 +177,7 @@ void Exchange::take_body(size_t count, Bytes& out) {
 void Exchange::detach() {
   carrier_ = nullptr;
   deadline_.clear();
+  opening_watch_.clear();
   lease_watch_.clear();
   progress_watch_.clear();
   reading_watch_.clear();
@@ -205,6 +207,7 @@ void Exchange::act() {
   if (news.finished) {
     leave_gate();
     window_.close();
+    opening_watch_.clear();
     lease_watch_.clear();
     progress_watch_.clear();
   } else if (admitted()) {
@@ -230,8 +233,10 @@ bool Exchange::advance(const LiveCall::News& news) {
   if (news.working) return false;
   if (thread_.granted() || news.finished) thread_.release();
   if (news.finished) return false;
-  if (stage_ == Stage::kNew && gate_ != nullptr)
-    return hand_over(Stage::kAtGate, ThreadClaim::Kind::kCall);
+  if (stage_ == Stage::kNew && gate_ != nullptr) {
+    hand_over(Stage::kAtGate, caller_->gate_threads);
+    return false;
+  }
   if (stage_ == Stage::kHandled) return false;
   return (stage_ == Stage::kAdmitted || admit()) ? start_handler(news.intake) : true;
 }
@@ -275,29 +280,31 @@ bool Exchange::start_handler(const LiveCall::Intake& intake) {
     run();
     return true;
   }
-  const bool unary = route.kind == CallKind::kUnary;
-  if (!unary && call_.attachment<Lease>()) lease_watch_.set(now() + kLeaseInterval);
-  return hand_over(Stage::kHandled, unary ? ThreadClaim::Kind::kCall : ThreadClaim::Kind::kStream);
+  if (route.kind == CallKind::kUnary) {
+    hand_over(Stage::kHandled, tab_->call_threads);
+    return false;
+  }
+  if (call_.attachment<Lease>()) lease_watch_.set(now() + kLeaseInterval);
+  hand_over(Stage::kHandled, tab_->stream_threads);
+  // Streams may stay open for as long as their callers like, so others do not wait for them.
+  if (!thread_.is_in_line()) return false;
+  call_.finish(resource_exhausted("Too many open streams."));
+  return true;
 }
 
-bool Exchange::hand_over(Stage stage, ThreadClaim::Kind kind) {
-  const ThreadClaim::Answer answer = thread_.ask(kind);
-  if (answer == ThreadClaim::Answer::kRefused) {
-    call_.finish(resource_exhausted("Too many open streams."));
-    return true;
+// Has a worker thread take the call to this stage, once the port is open and there is one for it.
+void Exchange::hand_over(Stage stage, const std::shared_ptr<Account>& threads) {
+  if (!caller_->dispatcher.is_open_for(*target_.route)) {
+    return opening_watch_.set(now() + kOpeningInterval);
   }
-  if (answer == ThreadClaim::Answer::kGranted) {
-    stage_ = stage;
-    call_.begin_work();
-    caller_->jobs.add(std::shared_ptr<Job>(shared_from_this(), static_cast<Job*>(this)));
-  }
-  return false;
+  if (!thread_.ask(threads)) return;
+  stage_ = stage;
+  call_.begin_work();
+  caller_->jobs.add(std::shared_ptr<Job>(shared_from_this(), static_cast<Job*>(this)));
 }
 
 // Runs the gate or the handler, often on a worker thread. `stage_` does not change meanwhile.
 void Exchange::run() {
-  while (!caller_->dispatcher.is_open_for(*target_.route) && call_.sleep_for(kOpeningInterval)) {
-  }
   if (stage_ == Stage::kAtGate) {
     return call_.end_gate(call_.cancelled() ? Result<>() : gate_->admit(call_));
   }
@@ -310,7 +317,8 @@ void Exchange::run() {
   call_.end_handler(call_.cancelled() ? Result<>() : target_.route->handler(call_));
 }
 
-// Meanwhile the call needs no thread.
+// Meanwhile the call needs no thread, but keeps its claim to one. So it never has the turn while it
+// waits for a thread, which may be that of a call that waits for the turn.
 void Exchange::await_turn() {
   const auto self = std::static_pointer_cast<Exchange>(shared_from_this());
   call_.account()->computing().wait("new", [self](Slots::Slot turn) {

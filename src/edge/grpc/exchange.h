@@ -89,7 +89,7 @@ class Exchange final : public Actor, private Job {
   void on_lease_checked(const Result<>& outcome);
   bool advance(const LiveCall::News& news);
   bool start_handler(const LiveCall::Intake& intake);
-  bool hand_over(Stage stage, ThreadClaim::Kind kind);
+  void hand_over(Stage stage, const std::shared_ptr<Account>& threads);
   void run() override;
   void await_turn();
   void respond(const LiveCall::News& news, Outbox& replies);
@@ -109,6 +109,7 @@ class Exchange final : public Actor, private Job {
   ThreadClaim thread_;
   Slots::Slot turn_;  // to compute, if the call had to wait for it
   Timer deadline_;
+  Timer opening_watch_;   // set while the call waits for the port to open
   Timer lease_watch_;     // set while a stream is open that a gate has let pass
   Timer progress_watch_;  // set while the caller owes more of the request
   Timer reading_watch_;   // set while many bytes of the response wait for the caller

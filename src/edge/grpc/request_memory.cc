@@ -9,7 +9,6 @@
 namespace kelbrant::edge {
 namespace {
 
-constexpr std::chrono::milliseconds kPoll(5);
 constexpr std::chrono::seconds kPatience(20);
 
 }  // namespace
@@ -32,12 +31,11 @@ bool RequestMemory::keep(uint64_t bytes) {
   if (!held_) held_.emplace(call_.account());
   if (held_->take(bytes)) return true;
   const bool can_be_had = bytes <= call_.account()->ledger().size() / 2;  // by one caller alone
-  const Instant end = now() + kPatience;
-  do {
-    const bool may_wait = can_be_had && held_->is_free() && !has_loan_ && !EventLoop::on_any_loop();
-    if (!may_wait || now() > end || !call_.sleep_for(kPoll)) return false;
-  } while (!held_->take(bytes));
-  return true;
+  const bool may_wait = can_be_had && held_->is_free() && !has_loan_ && !EventLoop::on_any_loop();
+  if (!may_wait) return false;
+  const auto loan = Loan::wait(call_.account(), bytes, call_.stop_token(), kPatience);
+  if (loan) held_->take_over(*loan);
+  return loan != nullptr;
 }
 
 }  // namespace kelbrant::edge

@@ -332,7 +332,16 @@ TEST(Http2, ClosesWhenAPingIsNotAnsweredDuringACall) {
   }
 }
 
-TEST(Http2, ACrowdedPortKeepsAShareOfItsThreadsForEveryConnection) {
+// Whoever is named in the call pays for it.
+struct PayerGate final : Gate {
+  bool guards(std::string_view) const override { return true; }
+  Result<> admit(Call& call) const override {
+    call.attach(Payer{Bytes(call.metadata().text("payer").value_or(""))});
+    return {};
+  }
+};
+
+TEST(Http2, SomeThreadsAreLeftForTheNextCallerHoweverManyConnectionsTheOthersHave) {
   std::atomic<int> started = 0;
   std::latch go(1);
   Routes routes;
@@ -342,25 +351,92 @@ TEST(Http2, ACrowdedPortKeepsAShareOfItsThreadsForEveryConnection) {
     return call.write("");
   });
   const TestPort port(
-      {.threads = {.crowded_streams = 6, .crowded_calls = 6, .share = 2, .reserve = 4}},
+      {.gate = std::make_shared<PayerGate>(), .threads = {.calls = 12, .streams = 12}},
       std::move(routes));
-  std::list<RawHttp2> hogs;
-  for (int hog = 0; hog < 2; ++hog) {
-    RawHttp2& client = hogs.emplace_back(port.address());
-    for (int i = 0; i < 20; ++i) client.send_all(client.open("/Slow"), framed(""));
-    for (int i = 0; i < 20; ++i) client.open("Wait");
-    EXPECT_EQ(client.await_end(79).status(), "8 Too many open streams.");
+  std::list<RawHttp2> clients;
+  std::vector<std::pair<RawHttp2*, uint32_t>> calls;
+  for (const auto& [payer, threads] : {std::pair("greedy", 6), {"too", 6 + 3}}) {
+    for (int connection = 0; connection < 10; ++connection) {
+      RawHttp2& client = clients.emplace_back(port.address());
+      for (int i = 0; i < 2; ++i) {
+        client.open("Wait", {{"payer", payer}});
+        calls.emplace_back(&client, client.open("/Slow", {{"payer", payer}}));
+        client.send_all(calls.back().second, framed(""));
+      }
+    }
+    EXPECT_EQ(clients.back().await_end(1).status(), "8 Too many open streams.");
+    EXPECT_TRUE(eventually([&] { return started == threads; }));
   }
-  EXPECT_TRUE(eventually([&] { return started == 6 + 2 && port.open_handlers() == 6 + 2; }));
 
-  RawHttp2 neighbour(port.address());
-  const HeaderMap pass = {{"ucan-invocation-bin", "aGk"}, {"grpc-timeout", "20S"}};
-  for (int i = 0; i < 5; ++i) EXPECT_EQ(neighbour.call("Gated", "", pass).status(), "0");
-
+  RawHttp2 next(port.address());
+  const HeaderMap pays = {{"payer", "next"}, {"grpc-timeout", "20S"}};
+  for (int i = 0; i < 5; ++i) {
+    for (const char* method : {"EchoPooled", "Count"}) {
+      EXPECT_EQ(next.call(method, framed(""), pays).status(), "0");
+    }
+  }
+  EXPECT_EQ(started, 6 + 3);
   go.count_down();
-  for (RawHttp2& client : hogs) {
-    for (int i = 0; i < 20; ++i) EXPECT_EQ(client.await_end(2 * i + 1).status(), "0");
+  for (const auto& [client, call] : calls) EXPECT_EQ(client->await_end(call).status(), "0");
+}
+
+TEST(Http2, CallsThatWaitForAThreadHoldNoTurnThatOthersNeed) {
+  Routes routes;
+  routes.add_raw("/Slow", CallKind::kUnary, {}, [&](RawCall& call) {
+    call.sleep_for(1ms);
+    ComputingTurn::renew();
+    return call.write("");
+  });
+  const TestPort port({.gate = std::make_shared<PayerGate>(),
+                       .memory = std::make_shared<Ledger>(1 << 30, 1),
+                       .threads = {.calls = 8, .streams = 1}},
+                      std::move(routes));
+  std::list<RawHttp2> clients;
+  for (int connection = 0; connection < 20; ++connection) {
+    RawHttp2& client = clients.emplace_back(port.address());
+    for (int i = 0; i < 10; ++i) {
+      client.send_all(client.open("/Slow", {{"payer", "one"}, {"grpc-timeout", "20S"}}),
+                      framed(""));
+    }
   }
+  for (RawHttp2& client : clients) {
+    for (int i = 0; i < 10; ++i) EXPECT_EQ(client.await_end(2 * i + 1).status(), "0");
+  }
+}
+
+TEST(Http2, WhoLeavesGivesUpHisThreadOrHisPlaceInLineForOne) {
+  std::atomic<int> started = 0;
+  Routes routes;
+  routes.add_raw("/Hold", CallKind::kUnary, {}, [&](RawCall& call) {
+    ++started;
+    call.sleep_for(std::chrono::nanoseconds::max());
+    return Result<>();
+  });
+  TestPort port({.gate = std::make_shared<PayerGate>(), .threads = {.calls = 4, .streams = 4}},
+                std::move(routes));
+  RawHttp2 one(port.address()), other(port.address());
+  const auto hold = [](RawHttp2& client, HeaderMap headers) {
+    const uint32_t call = client.open("/Hold", std::move(headers));
+    client.send_all(call, framed(""));
+    return call;
+  };
+  const HeaderMap pays = {{"payer", "greedy"}};
+  const uint32_t first = hold(one, pays);
+  hold(one, pays);
+  ASSERT_TRUE(eventually([&] { return started == 2; }));
+  const uint32_t late = hold(one, {{"payer", "greedy"}, {"grpc-timeout", "50m"}});
+  EXPECT_EQ(one.await_end(late).status(), "4 Deadline Exceeded");
+  hold(other, pays);
+  ASSERT_TRUE(other.sync());
+  EXPECT_EQ(started, 2);
+  one.socket().send(reset_frame(first));
+  EXPECT_TRUE(eventually([&] { return started == 3; }));
+
+  for (RawHttp2* client : {&one, &other}) {
+    for (int i = 0; i < 50; ++i) hold(*client, pays);
+    ASSERT_TRUE(client->sync());
+  }
+  port.stop();
 }
 
 TEST(Http2, InputThatIsCostlyToReadLeavesTurnsForTheNeighbours) {

@@ -78,9 +78,6 @@ inline bool has_superseded_mark(const pb::NodeRecord& node) {
 // Of an entity: a list of its other names.
 inline constexpr std::string_view kAliases = "aliases";
 
-// Of an entity: when the newest turn was said of which its summary knows.
-inline constexpr std::string_view kDescribedAt = "described_at";
-
 // Of a turn: what was said, where, and when it happened. A review has its text there, too, and from
 // which side it looks.
 inline constexpr std::string_view kContent = "content";
@@ -124,6 +121,6 @@ inline constexpr std::string_view kConsolidatedAt = "consolidated_at";
 // leave it out, and so do the copies of their records.
 inline constexpr std::string_view kOwnNotes[] = {
     kHebbianWeight, kHebbianPotentiated, kSalience, kWeakened, kImportance,
-    kReplayClass,   kReplayActor,        kHistory,  kPeriodOf, kDescribedAt};
+    kReplayClass,   kReplayActor,        kHistory,  kPeriodOf};
 
 }  // namespace kelbrant::graph

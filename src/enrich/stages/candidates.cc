@@ -303,11 +303,10 @@ Result<std::vector<EntityCandidate>> Candidates::lookup_entity_candidates(
 Result<std::vector<EntityCandidate>> Candidates::known_around(std::string_view text,
                                                               std::span<const std::string> speakers,
                                                               std::string_view previous_text) {
-  constexpr size_t kMostKnown = 16;
+  constexpr size_t kMostKnown = 12;
   constexpr size_t kMostNamed = 6;
   constexpr size_t kMostOfOthers = 3;
   constexpr size_t kFactsOfEach = 100;
-  constexpr size_t kSummaryCharacters = 100;
   std::vector<Uuid16> named;
   for (const std::string& speaker : speakers) {
     for (const std::string& group : scopes_.groups) {
@@ -358,7 +357,7 @@ Result<std::vector<EntityCandidate>> Candidates::known_around(std::string_view t
         {.uuid = entity.uuid,
          .name = excerpt(entity.record.name),
          .entity_type = excerpt(text_attribute(entity.record, "entity_type")),
-         .summary = std::string(first_words(entity.record.summary, kSummaryCharacters))});
+         .summary = std::string(first_words(entity.record.summary, kShortSummaryCharacters))});
   };
   for (const Uuid16& uuid : named) {
     if (const auto entity = TRY(this->entity(uuid))) add(*entity);

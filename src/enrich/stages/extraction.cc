@@ -31,7 +31,7 @@ constexpr Prompts kFacts{"fact_extraction", "fact_extraction_batch", "fact_extra
 
 constexpr size_t kMaxEntities = 500;
 constexpr size_t kMaxFacts = 1000;
-constexpr size_t kRelationNames = 30;
+constexpr size_t kRelationNames = 15;
 
 std::string trimmed(std::string_view text, size_t max_characters) {
   return std::string(first_characters(trim_white_space(text), max_characters));

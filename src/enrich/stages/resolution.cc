@@ -31,8 +31,6 @@ constexpr Prompts kResolution{"entity_resolution", "entity_resolution_batch",
 constexpr size_t kMaxAliases = 64;
 // Some models say of everybody that it is somebody else.
 constexpr int kMaxNamesakes = 4;
-// So long a summary may become by what is only added to it.
-constexpr size_t kMaxSummaryWithNews = 500;
 
 bool is_same_name(std::string_view a, std::string_view b) {
   return graph::normalize_name(a) == graph::normalize_name(b);
@@ -286,8 +284,8 @@ bool is_namesake_of(const ResolutionPlanItem& item, const Uuid16& holder) {
 
 class EntityWriter {
  public:
-  EntityWriter(exec::GraphChanges& changes, const Uuid16& episode, int64_t said_us)
-      : changes_(changes), episode_(episode), said_us_(said_us) {}
+  EntityWriter(exec::GraphChanges& changes, const Uuid16& episode)
+      : changes_(changes), episode_(episode) {}
 
   // Makes those one that the plan takes for one. What does not fit into this batch, or belongs to
   // others, stays as it is until a later turn names it again. It comes before `write`, so that all
@@ -406,37 +404,27 @@ class EntityWriter {
     return true;
   }
 
-  // A summary gives way to one that was written with it in view, unless a later turn is in it.
-  // Otherwise it stays, and what the turn tells is added, but only once.
+  // A summary gives way to one that was written with it in view. Otherwise it stays, and what
+  // others tell is added.
   Result<> describe(CurrentEntity& entity, const ResolutionPlanItem& item, bool is_news) {
     std::string& summary = entity.record.summary;
     const auto add = [&](const std::string& news) {
       if (summary.empty()) {
         summary = news;
       } else if (!summary.contains(news) &&
-                 characters(summary) + characters(news) < kMaxSummaryWithNews) {
+                 characters(summary) + characters(news) < kShortSummaryCharacters) {
         summary += ' ' + news;
       }
     };
-    const pb::PValue* const stored = entity.record.attributes.get(graph::kDescribedAt);
-    const int64_t* const described_us = stored ? stored->kind.timestamp_us() : nullptr;
-    const bool is_late = described_us && said_us_ < *described_us;
-    const bool is_told =
-        !item.entity.summary.empty() && (summary.empty() || (is_news && !item.summary.empty()));
-    if (!is_late && !item.summary.empty() && TRY(has_seen(item, entity))) {
+    if (is_news && !item.summary.empty() && TRY(has_seen(item, entity))) {
       summary = item.summary;
-    } else {
-      for (const Uuid16& uuid : item.same) {
-        const auto record = merged_.contains(uuid) ? TRY(changes_.any_node(uuid)) : std::nullopt;
-        if (record) add(record->summary);
-      }
-      if (!is_told) return {};
-      add(item.entity.summary);
+      return {};
     }
-    if (!is_late) {
-      entity.record.attributes.insert_or_assign(graph::kDescribedAt,
-                                                pb::PValue::timestamp_us(said_us_));
+    for (const Uuid16& uuid : item.same) {
+      const auto record = merged_.contains(uuid) ? TRY(changes_.any_node(uuid)) : std::nullopt;
+      if (record) add(record->summary);
     }
+    if (summary.empty() || (is_news && !item.summary.empty())) add(item.entity.summary);
     return {};
   }
 
@@ -495,7 +483,6 @@ class EntityWriter {
 
   exec::GraphChanges& changes_;
   const Uuid16& episode_;
-  const int64_t said_us_;
   std::map<Uuid16, Uuid16> merged_;  // who has become one with whom
   std::map<std::string, Uuid16> claims_;
   EntitiesResolvedBlob resolved_;
@@ -505,10 +492,7 @@ class EntityWriter {
 
 Result<EntitiesResolvedBlob> write_entities(exec::GraphChanges& changes, const Uuid16& episode,
                                             const ResolutionPlan& plan) {
-  const auto turn = TRY(changes.node(episode));
-  const pb::PValue* const said = turn ? turn->attributes.get(graph::kValidAt) : nullptr;
-  const int64_t* const said_us = said ? said->kind.timestamp_us() : nullptr;
-  EntityWriter writer(changes, episode, said_us ? *said_us : changes.now_us());
+  EntityWriter writer(changes, episode);
   TRY(writer.merge(plan));
   for (const ResolutionPlanItem& item : plan.items) TRY(writer.write(item));
   return std::move(writer).take();

@@ -358,7 +358,7 @@ TEST(Stages, FindEachOfTwoNamesakesAmongManyWhoAreDescribedWithTheirName) {
   EXPECT_THAT(question, HasSubstr("Works in accounting"));
 }
 
-TEST(Stages, LoseNoSummaryToATurnThatIsOlderOrHasNotSeenIt) {
+TEST(Stages, LoseNoSummaryToATurnThatHasNotSeenIt) {
   EnrichedShard shard;
   shard.model().know("Ada", {{"Ada", "", ""}});
   const auto extract = [&](const std::string& year, const std::string& summary) {
@@ -377,10 +377,8 @@ TEST(Stages, LoseNoSummaryToATurnThatIsOlderOrHasNotSeenIt) {
   turns.push_back(extract("2023", "Has a dog.").front());
   shard.advance(turns);  // asks about both before either is stored
   EXPECT_EQ(summaries(shard)["Ada"], "A cook from Graz. Has a dog.");
-  const Episode old = tell("2020", "An apprentice.");
-  EXPECT_EQ(summaries(shard)["Ada"], "A cook from Graz. Has a dog. An apprentice.");
   tell("2024", "A chef.");
-  shard.replay(old);
+  shard.replay(turns.front());
   EXPECT_EQ(summaries(shard)["Ada"], "A chef.");
 }
 

@@ -23,6 +23,10 @@ size_t characters(std::string_view text);
 inline constexpr size_t kMaxNameCharacters = 256;
 inline constexpr size_t kMaxTextCharacters = 2000;
 
+// Of whom a text may speak, extractors are shown so much of the summary. What is only added to one
+// leaves it that short, so that they can write all of it anew.
+inline constexpr size_t kShortSummaryCharacters = 160;
+
 // What models are shown of a text in the memory. Clients may have stored a megabyte, and a turn can
 // raise hundreds of questions about it.
 inline std::string excerpt(std::string_view text) {

@@ -319,16 +319,24 @@ Result<std::vector<EntityCandidate>> Candidates::known_around(std::string_view t
     const auto node = TRY(graph::get_node(engine_.at(txn_), uuid));
     return node && is_entity(*node) && !graph::is_superseded(*node) && scopes_.admit(*node);
   };
-  const auto add_named_in = [&](std::string_view words, size_t count) -> Result<> {
+  const auto admit_person = [&](const Uuid16& uuid) -> Result<bool> {
+    const auto entity = TRY(this->entity(uuid));
+    return entity && entity->uuid == uuid &&
+           text_attribute(entity->record, "entity_type") == kPerson;
+  };
+  const auto add_named_in = [&](std::string_view words, size_t count,
+                                Admission admits) -> Result<> {
     std::ranges::copy(
-        TRY(matching(fields::kNodeNameAndSummary, truncate_source_message(words), count, admit)),
+        TRY(matching(fields::kNodeNameAndSummary, truncate_source_message(words), count, admits)),
         std::back_inserter(named));
     return {};
   };
-  TRY(add_named_in(text, kMostNamed));
+  TRY(add_named_in(text, kMostNamed, admit));
   // Ada may be known as Ada Lovelace, and "Ada's mother" has no other name yet.
-  for (const std::string& speaker : speakers) TRY(add_named_in(speaker, kMostOfOthers));
-  TRY(add_named_in(previous_text, kMostOfOthers));
+  for (const std::string& speaker : speakers) {
+    TRY(add_named_in(speaker, kMostOfOthers, admit_person));
+  }
+  TRY(add_named_in(previous_text, kMostOfOthers, admit));
 
   std::map<Uuid16, size_t> facts_about;  // and one of these
   for (const Uuid16& one : named) {

@@ -87,12 +87,6 @@ void decide_by_name(ResolutionPlanItem& item) {
 }
 
 void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
-  // Those that are known already are the first candidates.
-  const int64_t chosen = answer.candidate.value_or(ResolutionAnswer::kNone);
-  const size_t known = item.entity.known.size();
-  if (known > 0 && (chosen < 0 || std::cmp_greater_equal(chosen, known))) {
-    return decide_by_name(item);
-  }
   std::vector<const EntityCandidate*> same;
   const auto add = [&](int64_t number) {
     if (number < 0 || std::cmp_greater_equal(number, item.candidates.size())) return;
@@ -102,6 +96,14 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
     if (can_join && std::ranges::find(same, one) == same.end()) same.push_back(one);
   };
   add(answer.candidate.value_or(ResolutionAnswer::kNone));
+  if (!same.empty()) std::ranges::for_each(answer.also, add);
+  // Whoever has read the turn is not overruled.
+  const auto is_known = [&](const EntityCandidate* one) {
+    return std::ranges::count(item.entity.known, one->uuid, &EntityCandidate::uuid) > 0;
+  };
+  if (!item.entity.known.empty() && std::ranges::none_of(same, is_known)) {
+    return decide_by_name(item);
+  }
   if (same.empty()) {
     const auto namesakes =
         std::ranges::count_if(item.candidates, [&](const EntityCandidate& candidate) {
@@ -110,8 +112,6 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
     item.is_another = answer.candidate == ResolutionAnswer::kNone && namesakes < kMaxNamesakes &&
                       !is_speaker(item.entity.name);
     if (!item.is_another) return decide_by_name(item);
-  } else {
-    std::ranges::for_each(answer.also, add);
   }
   for (const EntityCandidate* one : same) item.same.push_back(one->uuid);
   item.summary =
@@ -119,6 +119,8 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
 
   // Models may make up names, or complete them.
   if (same.empty() || is_speaker(same[0]->name)) return;
+  // Of several, the first has the best one.
+  if (same.size() > 1) item.name = same[0]->name;
   const std::string_view name = answer.name ? std::string_view(*answer.name) : "";
   if (is_same_name(name, item.entity.name) && !is_speaker(name)) item.name = item.entity.name;
   for (const EntityCandidate* one : same) {

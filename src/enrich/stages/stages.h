@@ -52,7 +52,7 @@ struct ResolutionStage {
 };
 
 struct TemporalStage {
-  size_t earlier_turns = 8;
+  size_t earlier_turns = 4;  // a date is seldom told long before
   size_t max_candidates = 8;
   uint32_t propagation_hops = 2;
 };

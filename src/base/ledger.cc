@@ -48,17 +48,25 @@ void Ledger::remove(Account& account, uint64_t bytes) {
 }
 
 void Ledger::serve_waiting() {
-  for (auto place = waiting_.begin(); place != waiting_.end();) {
-    Account& account = **place;
+  // With less than two bytes left nobody gets any.
+  for (auto place = waiting_.begin();
+       place != waiting_.end() && (held_ == 0 || held_ + 2 <= size_);) {
+    const auto served = place++;
+    Account& account = **served;
     std::list<Loan*>& line = account.waiting_;
-    while (!line.empty() && (held_ == 0 || has_room(account, line.front()->bytes_, 1))) {
-      Loan& loan = *line.front();
-      line.pop_front();
-      add(account, loan.bytes_);
-      loan.is_granted_ = true;
-      loan.on_grant_();
+    Loan& loan = *line.front();
+    if (held_ > 0 && !has_room(account, loan.bytes_, 1)) continue;
+    line.pop_front();
+    add(account, loan.bytes_);
+    loan.is_granted_ = true;
+    loan.on_grant_();
+    if (line.empty()) {
+      waiting_.erase(served);
+      continue;
     }
-    place = line.empty() ? waiting_.erase(place) : std::next(place);
+    // Its next one goes behind those of the others, who would never have a turn otherwise.
+    waiting_.splice(waiting_.end(), waiting_, served);
+    if (place == waiting_.end()) place = served;
   }
 }
 
@@ -105,7 +113,9 @@ Loan::Loan(std::shared_ptr<Account> account, uint64_t bytes, std::function<void(
     ledger.add(*account_, bytes);
     is_granted_ = true;
   } else {
-    if (line.empty()) ledger.waiting_.push_back(account_.get());
+    if (line.empty()) {
+      account_->place_ = ledger.waiting_.insert(ledger.waiting_.end(), account_.get());
+    }
     place_ = line.insert(line.end(), this);
   }
 }
@@ -126,7 +136,11 @@ Loan::~Loan() {
     ledger.remove(*account_, bytes_);
   } else {
     account_->waiting_.erase(place_);
-    ledger.serve_waiting();  // which also forgets an account that waits for nothing more
+    if (account_->waiting_.empty()) {
+      ledger.waiting_.erase(account_->place_);
+    } else {
+      ledger.serve_waiting();  // the next one may need less
+    }
   }
 }
 

@@ -92,6 +92,7 @@ class Account {
   // Guarded by the ledger's mutex.
   uint64_t held_ = 0;
   std::list<Loan*> waiting_;
+  std::list<Account*>::iterator place_;  // among those that wait, if it has loans that do
 };
 
 // What one piece of work holds, however many small parts it takes and gives back. The first 8 KiB

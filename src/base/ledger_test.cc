@@ -1,6 +1,9 @@
 #include "base/ledger.h"
 
+#include <deque>
+#include <memory>
 #include <optional>
+#include <string>
 #include <vector>
 
 #include <gtest/gtest.h>
@@ -50,6 +53,32 @@ TEST(Ledger, GrantsLoansInTurnAndOneThatIsLargerThanAllAlone) {
   EXPECT_EQ(granted, (std::vector{1, 2}));
   for (const int number : {1, 2, 3}) loans[number].reset();
   EXPECT_EQ(granted, (std::vector{1, 2, 4}));
+}
+
+TEST(Ledger, WhoeverComesLateHasHisTurnThoughAllOthersWaitForMore) {
+  const auto ledger = std::make_shared<Ledger>(10);
+  struct Caller {
+    std::shared_ptr<Account> account;
+    std::deque<std::unique_ptr<Loan>> loans;
+    int ended = 0;
+  };
+  std::vector<Caller> callers(15);
+  const auto ask = [](Caller& caller) {
+    caller.loans.push_back(std::make_unique<Loan>(caller.account, 1, [] {}));
+  };
+  for (Caller& caller : callers) {
+    caller.account = ledger->account();
+    for (int i = 0; i < 3; ++i) ask(caller);
+  }
+  for (int round = 0; round < 100; ++round) {
+    for (Caller& caller : callers) {
+      if (!caller.loans.front()->is_granted()) continue;
+      caller.loans.pop_front();
+      ++caller.ended;
+      ask(caller);
+    }
+  }
+  for (const Caller& caller : callers) EXPECT_GT(caller.ended, 30);
 }
 
 TEST(Ledger, ALoanCanBeWaitedForAndKept) {

@@ -51,6 +51,7 @@ struct Timeouts {
 struct ThreadLimits {
   size_t calls = 4096;     // gates and unary handlers; further ones wait
   size_t streams = 10240;  // streaming handlers, which callers can keep open; others are refused
+  size_t peers = 1024;     // all handlers of `Traffic::kForwarded`, for which the others may wait
 };
 
 struct ServerOptions {

@@ -42,14 +42,14 @@ uint64_t threads_of_system(const storage::BudgetSources& sources) {
 edge::ThreadLimits plan_port_threads(const storage::MemoryBudget& memory,
                                      const storage::BudgetSources& sources) {
   edge::ThreadLimits limits;
-  const uint64_t wanted = limits.calls + limits.streams;
+  const uint64_t wanted = limits.calls + limits.streams + limits.peers;
   // Of the threads, and of the memory that is not for the store, the port leaves half to others.
   const uint64_t affordable =
       std::min((memory.budget_bytes - memory.storage_bytes) / kBytesPerThread,
                threads_of_system(sources)) /
       2;
   if (affordable >= wanted) return limits;
-  for (size_t* limit : {&limits.calls, &limits.streams}) {
+  for (size_t* limit : {&limits.calls, &limits.streams, &limits.peers}) {
     *limit = std::max(*limit * affordable / wanted, kLeastThreads);
   }
   return limits;

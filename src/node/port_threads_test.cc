@@ -21,7 +21,7 @@ TEST(PortThreads, FollowTheMemoryAndTheLimitsOfTheSystem) {
   EXPECT_EQ(plan(64 * kGiB, "max").calls, most.calls);
   EXPECT_EQ(plan(64 * kGiB, "max").streams, most.streams);
   for (const edge::ThreadLimits& less : {plan(kGiB, "max"), plan(64 * kGiB, "2000")}) {
-    const size_t threads = less.calls + less.streams;
+    const size_t threads = less.calls + less.streams + less.peers;
     EXPECT_GT(threads, 900);
     EXPECT_LT(threads, 1400);
     EXPECT_LT(less.calls, less.streams);

@@ -33,8 +33,8 @@ struct Tab {
       : traffic(traffic),
         payer(payer),
         account(dispatcher.ledger(traffic)->account(payer)),
-        call_threads(dispatcher.call_threads()->account(payer)),
-        stream_threads(dispatcher.stream_threads()->account(payer)),
+        call_threads(dispatcher.call_threads(traffic)->account(payer)),
+        stream_threads(dispatcher.stream_threads(traffic)->account(payer)),
         buffers(account, kWeight) {}
 
   // So that small calls go on when scripts and large requests have used up the usual share.
@@ -73,7 +73,8 @@ struct Caller {
   Quota working{loop, kMaxCallsPerConnection};
 
   // Of gates: before one has let a call pass, nobody knows who pays for it.
-  const std::shared_ptr<Account> gate_threads{dispatcher.call_threads()->account()};
+  const std::shared_ptr<Account> gate_threads{
+      dispatcher.call_threads(Traffic::kNewcomers)->account()};
 
   // One for most connections; a proxy's has many. A call counts in its tab for as long as it uses
   // it.

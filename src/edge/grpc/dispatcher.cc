@@ -35,8 +35,10 @@ Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
                std::make_shared<Ledger>(512 << 20), std::make_shared<Ledger>(256 << 20)},
       call_threads_(std::make_shared<Ledger>(options.threads.calls)),
       stream_threads_(std::make_shared<Ledger>(options.threads.streams)),
+      peer_threads_(std::make_shared<Ledger>(options.threads.peers)),
       max_connections_(most_connections(options, *ledgers_.front())),
-      workers_("kelbrant-call", options.threads.calls + options.threads.streams) {
+      workers_("kelbrant-call",
+               options.threads.calls + options.threads.streams + options.threads.peers) {
   for (const auto& [path, route] : routes_.table()) {
     targets_[path] = {&route, metrics_ && is_recordable(path) ? &metrics_->served(path) : nullptr};
   }

@@ -53,8 +53,14 @@ class Dispatcher {
   std::chrono::milliseconds stall_time() const { return stall_time_; }
 
   // What callers share of the worker threads, one for each claim (thread_claim.h).
-  const std::shared_ptr<Ledger>& call_threads() const { return call_threads_; }
-  const std::shared_ptr<Ledger>& stream_threads() const { return stream_threads_; }
+  // Nodes whose threads are all taken would wait for each other, if they had none for what they
+  // forward.
+  const std::shared_ptr<Ledger>& call_threads(Traffic traffic) const {
+    return traffic == Traffic::kForwarded ? peer_threads_ : call_threads_;
+  }
+  const std::shared_ptr<Ledger>& stream_threads(Traffic traffic) const {
+    return traffic == Traffic::kForwarded ? peer_threads_ : stream_threads_;
+  }
 
   // A connection counts until its socket is closed.
   bool has_room_for_connection() const { return connections_ < max_connections_; }
@@ -83,6 +89,7 @@ class Dispatcher {
   const std::array<std::shared_ptr<Ledger>, 5> ledgers_;
   const std::shared_ptr<Ledger> call_threads_;
   const std::shared_ptr<Ledger> stream_threads_;
+  const std::shared_ptr<Ledger> peer_threads_;
   const size_t max_connections_;
   WorkerPool workers_;
 };

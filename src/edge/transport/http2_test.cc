@@ -380,6 +380,38 @@ TEST(Http2, SomeThreadsAreLeftForTheNextCallerHoweverManyConnectionsTheOthersHav
   for (const auto& [client, call] : calls) EXPECT_EQ(client->await_end(call).status(), "0");
 }
 
+TEST(Http2, CallsOfOtherNodesNeedNoThreadOfThoseThatMayWaitForThem) {
+  std::atomic<int> started = 0;
+  std::latch forwarded(2);
+  Routes routes;
+  routes.add_raw("/Call", CallKind::kUnary, {}, [&](RawCall& call) {
+    ++started;
+    forwarded.wait();
+    return call.write("");
+  });
+  for (const auto& [path, kind] :
+       {std::pair("/Forwarded", CallKind::kUnary), {"/Snapshot", CallKind::kServerStream}}) {
+    routes.add_raw(path, kind, {.traffic = Traffic::kForwarded}, [&](RawCall& call) {
+      forwarded.count_down();
+      return call.write("");
+    });
+  }
+  const TestPort port({.threads = {.calls = 4, .streams = 4}}, std::move(routes));
+  std::list<RawHttp2> clients;
+  for (int i = 0; i < 8; ++i) {
+    RawHttp2& client = clients.emplace_back(port.address());
+    client.open("Wait");
+    client.send_all(client.open("/Call"), framed(""));
+  }
+  ASSERT_TRUE(eventually([&] { return started == 3; }));
+  RawHttp2 node(port.address());
+  for (const char* path : {"/Forwarded", "/Snapshot"}) {
+    EXPECT_EQ(node.call(path, framed(""), {{"grpc-timeout", "5S"}}).status(), "0");
+  }
+  if (!forwarded.try_wait()) forwarded.count_down(2);
+  for (RawHttp2& client : clients) EXPECT_EQ(client.await_end(3).status(), "0");
+}
+
 TEST(Http2, CallsThatWaitForAThreadHoldNoTurnThatOthersNeed) {
   Routes routes;
   routes.add_raw("/Slow", CallKind::kUnary, {}, [&](RawCall& call) {

@@ -364,8 +364,9 @@ TEST(Http2, SomeThreadsAreLeftForTheNextCallerHoweverManyConnectionsTheOthersHav
         client.send_all(calls.back().second, framed(""));
       }
     }
-    EXPECT_EQ(clients.back().await_end(1).status(), "8 Too many open streams.");
-    EXPECT_TRUE(eventually([&] { return started == threads; }));
+    EXPECT_TRUE(eventually([&] { return started == threads && port.open_handlers() == threads; }));
+    const uint32_t late = clients.back().open("Wait", {{"payer", payer}});
+    EXPECT_EQ(clients.back().await_end(late).status(), "8 Too many open streams.");
   }
 
   RawHttp2 next(port.address());
@@ -382,19 +383,17 @@ TEST(Http2, SomeThreadsAreLeftForTheNextCallerHoweverManyConnectionsTheOthersHav
 
 TEST(Http2, CallsOfOtherNodesNeedNoThreadOfThoseThatMayWaitForThem) {
   std::atomic<int> started = 0;
-  std::latch forwarded(2);
+  std::latch go(1);
   Routes routes;
   routes.add_raw("/Call", CallKind::kUnary, {}, [&](RawCall& call) {
     ++started;
-    forwarded.wait();
+    go.wait();
     return call.write("");
   });
   for (const auto& [path, kind] :
        {std::pair("/Forwarded", CallKind::kUnary), {"/Snapshot", CallKind::kServerStream}}) {
-    routes.add_raw(path, kind, {.traffic = Traffic::kForwarded}, [&](RawCall& call) {
-      forwarded.count_down();
-      return call.write("");
-    });
+    routes.add_raw(path, kind, {.traffic = Traffic::kForwarded},
+                   [](RawCall& call) { return call.write(""); });
   }
   const TestPort port({.threads = {.calls = 4, .streams = 4}}, std::move(routes));
   std::list<RawHttp2> clients;
@@ -408,7 +407,7 @@ TEST(Http2, CallsOfOtherNodesNeedNoThreadOfThoseThatMayWaitForThem) {
   for (const char* path : {"/Forwarded", "/Snapshot"}) {
     EXPECT_EQ(node.call(path, framed(""), {{"grpc-timeout", "5S"}}).status(), "0");
   }
-  if (!forwarded.try_wait()) forwarded.count_down(2);
+  go.count_down();
   for (RawHttp2& client : clients) EXPECT_EQ(client.await_end(3).status(), "0");
 }
 

@@ -91,8 +91,9 @@ TEST_F(Adjacency, AnEdgeCountsOnlyIfEveryOneOfItsRowsAgrees) {
          "malformed data: stored edge type exceeds u16"},
         {record, record_with([](auto& r) { r.edge_uuid = r.src; }),
          "malformed data: g_edge key/record mismatch"},
-        {record, record_with([](auto& r) { r.dst_shard = kShard + 1; }),
-         "malformed data: edge/incidence local ownership mismatch"},
+        {manifest, manifest_of(RoleSet::kSource, ends),
+         role == Role::kSource ? "malformed data: edge/incidence local ownership mismatch"
+                               : kNoError},
         {manifest, std::nullopt,
          "graph storage layout requires upgrade: edge incidence index is missing; deterministic "
          "backfill required"},

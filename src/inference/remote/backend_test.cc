@@ -201,8 +201,8 @@ TEST(RemoteBackend, PutsVectorsInTheOrderOfTheTexts) {
   for (const auto& data :
        {first, first + "," + first, R"({"embedding":[1,2]},)" + first,
         R"({"index":1,"embedding":[1]},)" + first, R"({"index":1,"embedding":[1,1e39]},)" + first,
-        R"({"index":1,"embedding":[1,null]},)" + first, R"({"index":2,"embedding":[1,2]},)" + first,
-        second + "," + "{"}) {
+        std::string(R"({"index":1,"embedding":[1,null]},{"index":0,"embedding":[1,null]})"),
+        R"({"index":2,"embedding":[1,2]},)" + first, second + "," + "{"}) {
     EXPECT_FALSE(embed_answer(data)) << data;
   }
 

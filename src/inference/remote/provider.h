@@ -100,8 +100,4 @@ void add_sampling(OrderedJson& body, const pb::ChatParams& params);
 Attempt<Completion> read_chat_completion(std::string_view context, const Json& answer,
                                          std::string_view secret);
 
-// One vector for each of `count` texts, read straight from the JSON text of an answer.
-Attempt<Measured<Embedding>> read_embeddings(std::string_view context, std::string_view answer,
-                                             size_t count, std::string_view secret);
-
 }  // namespace kelbrant::inference

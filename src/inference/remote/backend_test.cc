@@ -272,6 +272,10 @@ TEST(RemoteBackend, KeepsTheKeyToTheProvider) {
   server.set_script({{{"status", 401}, {"body", "Bad key: sk-secret!"}}});
   EXPECT_THAT(error_text(build(profile)->chat(question("Who?"), {})),
               HasSubstr("HTTP 401 Unauthorized: Bad key: [redacted]!"));
+  // Nor is a part of it left where a long text is cut.
+  server.set_script({{{"body", Json{{"error", std::string(505, '.') + "sk-secret"}}.dump()}}});
+  EXPECT_THAT(error_text(build(profile)->chat(question("Who?"), {})),
+              testing::AllOf(HasSubstr("...."), Not(HasSubstr("sk-"))));
 
   const size_t before = server.requests().size();
   profile.api_key = "sk-secret\nX-Evil: 1";

@@ -332,16 +332,19 @@ std::string redacted(std::string_view text, std::string_view secret) {
   return clean;
 }
 
+std::string excerpt(std::string_view text, std::string_view secret) {
+  std::string clean = redacted(text, secret);
+  if (clean.size() <= kQuotedBytes) return clean;
+  clean.resize(first_bytes(clean, kQuotedBytes).size());
+  return clean + "…";
+}
+
 InferError status_error(std::string_view context, int status, std::string_view body,
                         std::string_view secret) {
-  std::string quoted = redacted(body, secret);
-  if (quoted.size() > kQuotedBytes) {
-    quoted.resize(first_bytes(quoted, kQuotedBytes).size());
-    quoted += "…";
-  }
   const std::string line = "HTTP " + status_line(status);
-  InferError failure = InferError::backend(fmt::format("{}: {}: {}", context, line, quoted),
-                                           status == 429 || (status >= 500 && status <= 599));
+  InferError failure =
+      InferError::backend(fmt::format("{}: {}: {}", context, line, excerpt(body, secret)),
+                          status == 429 || (status >= 500 && status <= 599));
   failure.set_status(line);
   // Other statuses, even 403 and 500, may be the fault of what was asked.
   for (const int of_provider : {401, 402, 404, 429, 503}) {

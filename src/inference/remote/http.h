@@ -98,4 +98,7 @@ InferError status_error(std::string_view context, int status, std::string_view b
 
 std::string redacted(std::string_view text, std::string_view secret);
 
+// The same, cut where it is too long for a message.
+std::string excerpt(std::string_view text, std::string_view secret);
+
 }  // namespace kelbrant::inference::http

@@ -71,7 +71,7 @@ Attempt<Json> post_json(const InferenceProfile& profile, Post request, const Ord
       return fail(status_failure(context, static_cast<int>(*code), to_text(*error), secret));
     }
     return fail(InferError::backend(
-        fmt::format("{}: {}", context, http::redacted(to_text(*error).substr(0, 512), secret))));
+        fmt::format("{}: {}", context, http::excerpt(to_text(*error), secret))));
   }
   return std::move(*value);
 }

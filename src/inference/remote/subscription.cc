@@ -68,8 +68,7 @@ class Answer {
 
  private:
   std::string quoted(std::string_view type, std::string_view data) const {
-    return fmt::format("{}: {}: {}", kResponses, type,
-                       http::redacted(data.substr(0, 512), secret_));
+    return fmt::format("{}: {}: {}", kResponses, type, http::excerpt(data, secret_));
   }
 
   const std::string secret_;

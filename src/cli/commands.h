@@ -1,5 +1,5 @@
 // Every command of the program, described once. The help pages and the manual are rendered from
-// this table, so they cannot drift apart.
+// this table, and arguments are read by it (options.h), so they cannot drift apart.
 
 #pragma once
 
@@ -13,6 +13,9 @@ struct OptionSpec {
   std::string_view default_value;  // empty: none is shown
   std::string_view help;
   bool required = false;
+
+  std::string_view name() const { return flag.substr(0, flag.find(' ')); }
+  bool takes_value() const { return name() != flag; }
 };
 
 struct ExampleSpec {

@@ -15,6 +15,7 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "base/text/hex.h"
+#include "cli/options.h"
 
 namespace kelbrant::cli {
 namespace {
@@ -110,20 +111,10 @@ Result<std::string, std::string> make_identity(const std::string& dir, ByteView 
 }  // namespace
 
 ExitStatus run_keygen(Words words) {
-  std::string dir = "keys";
-  bool is_identity = false;
-  for (size_t i = 0; i < words.size(); ++i) {
-    if (words[i] == "--identity") {
-      is_identity = true;
-    } else if (words[i] != "--out") {
-      log_line("kelbrant keygen: unknown argument '{}'", words[i]);
-      return kUsageError;
-    } else if (++i == words.size()) {
-      log_line("kelbrant keygen: --out requires a value");
-      return kUsageError;
-    } else {
-      dir = words[i];
-    }
+  const auto options = Options::parse("keygen", words);
+  if (!options) {
+    log_line("kelbrant keygen: {}", options.error());
+    return kUsageError;
   }
 
   authz::Seed seed;
@@ -135,7 +126,8 @@ ExitStatus run_keygen(Words words) {
   authz::SeedDigits digits;
   authz::write_digits(seed, digits);
   const auto public_key = authz::Ed25519SigningKey::from_seed(seed.bytes).public_key();
-  const auto told = (is_identity ? make_identity : make_keychain)(dir, digits.view(), public_key);
+  const auto make = options->has("--identity") ? make_identity : make_keychain;
+  const auto told = make(options->get("--out").value_or("keys"), digits.view(), public_key);
   if (!told) {
     log_line("kelbrant keygen: {}", told.error());
     return kFailure;

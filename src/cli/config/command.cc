@@ -11,6 +11,7 @@
 #include "base/log.h"
 #include "base/result.h"
 #include "base/text/text.h"
+#include "cli/options.h"
 #include "settings/startup.h"
 
 namespace kelbrant::cli {
@@ -100,19 +101,7 @@ std::string reference_entry(const SettingDef& setting, std::string_view name,
                                             : "env");
 }
 
-ExitStatus export_reference(Words words) {
-  std::optional<std::string> path;
-  for (size_t i = 0; i < words.size(); i += 2) {
-    if (words[i] == "-h" || words[i] == "--help") return print_help("config export");
-    if (words[i] != "--out") {
-      return refuse(fmt::format("kelbrant config export: unknown argument '{}'", words[i]),
-                    "config export");
-    }
-    if (i + 1 == words.size()) {
-      return refuse("kelbrant config export: --out requires a value", "config export");
-    }
-    path = words[i + 1];
-  }
+ExitStatus export_reference(const std::optional<std::string>& path) {
   if (!path) return print(config_reference());
 
   if (const auto failure = write_file(*path, config_reference())) {
@@ -131,15 +120,15 @@ ExitStatus run_config(Words words) {
     return kUsageError;
   }
   const std::string_view command = words.front();
-  const Words rest = words.subspan(1);
   if (command == "-h" || command == "--help" || command == "help") return print_help("config");
-  if (command == "export") return export_reference(rest);
-  if (command != "show") {
+  if (command != "export" && command != "show") {
     return refuse(fmt::format("kelbrant config: unknown command '{}'", command), "config");
   }
-  if (rest.empty()) return print(config_table());
-  if (rest[0] == "-h" || rest[0] == "--help") return print_help("config show");
-  return refuse(fmt::format("kelbrant config show: unknown argument '{}'", rest[0]), "config show");
+  const std::string name = fmt::format("config {}", command);
+  const auto options = Options::parse(name, words.subspan(1));
+  if (!options) return refuse(fmt::format("kelbrant {}: {}", name, options.error()), name);
+  if (options->has("--help")) return print_help(name);
+  return command == "show" ? print(config_table()) : export_reference(options->get("--out"));
 }
 
 std::string_view mutability(const SettingDef& setting) {

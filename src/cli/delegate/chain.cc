@@ -1,8 +1,9 @@
 #include "cli/delegate/chain.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
+
+#include <fmt/core.h>
 
 #include "base/files/file.h"
 #include "base/log.h"
@@ -16,11 +17,6 @@ namespace {
 using authz::Delegation;
 using authz::KelbrantDid;
 using inference::Json;
-
-constexpr std::array<std::string_view, 6> kOptions = {"--chain-from", "--key",     "--to",
-                                                      "--expires",    "--command", "--out"};
-constexpr std::array<std::string_view, 5> kMintOptions = {"--group", "--subject", "--custodian-key",
-                                                          "--pack-cid", "--diff-cid"};
 
 constexpr uint64_t kMaxDocumentBytes = 16 << 20;
 
@@ -143,14 +139,15 @@ DelegateResult<uint64_t> expiry_of(const std::string& duration, const Chain& cha
 }  // namespace
 
 DelegateResult<Options> parse_chain_options(Words words) {
-  const auto refuse = [](std::string_view option) -> std::optional<std::string> {
-    if (std::ranges::find(kMintOptions, option) == kMintOptions.end()) return std::nullopt;
-    return fmt::format(
-        "{} belongs to the custodian mint, not --chain-from. A sub-delegation takes its subject "
-        "and its authority from the grant you chain from",
-        option);
-  };
-  Options options = TRY(Options::parse(words, kOptions, refuse));
+  Options options = TRY(Options::parse("delegate", words));
+  for (const std::string_view option :
+       {"--group", "--subject", "--custodian-key", "--pack-cid", "--diff-cid"}) {
+    if (!options.has(option)) continue;
+    return failure(
+        fmt::format("{} belongs to the custodian mint, not --chain-from. A sub-delegation takes "
+                    "its subject and its authority from the grant you chain from",
+                    option));
+  }
   for (const auto& [option, problem] : {
            std::pair("--chain-from", "--chain-from <file> is required"),
            {"--key", "--key <file> is required: a sub-delegation is signed by YOUR key"},

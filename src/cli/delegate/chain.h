@@ -3,7 +3,7 @@
 #pragma once
 
 #include "cli/delegate/document.h"
-#include "cli/delegate/options.h"
+#include "cli/options.h"
 
 namespace kelbrant::cli {
 

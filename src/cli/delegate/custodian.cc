@@ -1,8 +1,9 @@
 #include "cli/delegate/custodian.h"
 
 #include <algorithm>
-#include <array>
 #include <utility>
+
+#include <fmt/core.h>
 
 #include "authz/method_commands.h"
 #include "authz/proofs/proof_chain.h"
@@ -14,10 +15,6 @@ namespace kelbrant::cli {
 namespace {
 
 using authz::KelbrantDid;
-
-constexpr std::array<std::string_view, 9> kOptions = {"--to",      "--command",       "--group",
-                                                      "--subject", "--custodian-key", "--expires",
-                                                      "--out",     "--pack-cid",      "--diff-cid"};
 
 constexpr std::string_view kDefaultCommand = "/admin";
 
@@ -97,7 +94,8 @@ DelegateResult<authz::Policy> policy_of(const DelegationDocument& document) {
 }  // namespace
 
 DelegateResult<Options> parse_mint_options(Words words) {
-  Options options = TRY(Options::parse(words, kOptions));
+  Options options = TRY(Options::parse("delegate", words));
+  if (options.has("--key")) return failure("unknown argument '--key'");  // without --chain-from
   if (options.get("--subject") && options.get("--group")) {
     return failure("--subject and --group both name the subject; pass only one");
   }

@@ -92,14 +92,6 @@ class Graph {
     uint64_t key_;
   };
 
-  // Selects at most `count` candidates, given from the nearest on, that make the best links.
-  class Workspace;
-  std::vector<uint32_t> select_neighbors(std::span<const Near> candidates, size_t count,
-                                         Workspace& workspace) const;
-  // The same for the links of `node`, with the candidates in any order.
-  std::vector<uint32_t> select_neighbors_of(uint32_t node, std::span<const uint32_t> candidates,
-                                            size_t count, Workspace& workspace) const;
-
   // Scratch memory for a search. The graph has a pool of them.
   class Workspace {
    public:
@@ -140,6 +132,12 @@ class Graph {
   template <typename Filter>
   void search_layer(std::span<const uint32_t> entries, size_t ef, size_t layer, Filter filter,
                     Workspace& workspace) const;
+  // Selects at most `count` candidates, given from the nearest on, that make the best links.
+  std::vector<uint32_t> select_neighbors(std::span<const Near> candidates, size_t count,
+                                         Workspace& workspace) const;
+  // The same for the links of `node`, with the candidates in any order.
+  std::vector<uint32_t> select_neighbors_of(uint32_t node, std::span<const uint32_t> candidates,
+                                            size_t count, Workspace& workspace) const;
   std::vector<Change> find_neighbours(std::span<const uint32_t> batch, size_t index,
                                       Workspace& workspace) const;
 

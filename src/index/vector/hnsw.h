@@ -91,7 +91,7 @@ class Hnsw {
 
   // To load an image: first every node in the order of the ids, then the vectors and links that are
   // stored, which the caller has validated, then `finish_loading`. Nodes without a vector become
-  // tombstones, and their neighbours are linked past them.
+  // tombstones.
   void load_node(const Node& node);
   std::optional<uint32_t> newest_id(const Uuid16& element) const;
   void load_vector(uint32_t id, ByteView vector);
@@ -111,8 +111,7 @@ class Hnsw {
   std::vector<uint32_t>::const_iterator first_copy_after(const std::vector<uint32_t>& copies,
                                                          const Uuid16& uuid) const;
   void retire(uint32_t id) REQUIRES(mutex_);
-  void link_past(const Roaring& outside, Team& team);
-  void link_lonely(const Roaring& outside, Team& team);
+  void take_neighbours_vector(uint32_t id);
 
   bool is_walk_cheaper(uint64_t allowed, uint64_t ef) const REQUIRES_SHARED(mutex_);
   // Without the lock while it asks `admit`.

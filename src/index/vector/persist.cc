@@ -316,8 +316,8 @@ Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& ro
     TRY(load_part(txn, rows, part, index->part(part.dimension, part.params)));
   }
 
-  // The links of an id belong to the vector that it had when the image was written. If it has been
-  // replaced or deleted since, it is lost, and `finish_loading` repairs the graph.
+  // The links of an id belong to the vector that it had when the image was written. If that has
+  // been replaced or deleted since, it is lost.
   std::vector<Uuid16> changed =
       std::move(TRY(changed_since({txn, rows.store, rows.shard}, header.applied_index))[rows.kind]);
   const std::unordered_set<Uuid16> has_changed(changed.begin(), changed.end());

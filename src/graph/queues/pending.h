@@ -37,7 +37,8 @@ Key pending_key(uint32_t shard, const Uuid16& episode, const auto& checkpoint) {
 
 // Keeps an episode's row in step with the checkpoint that the same transaction writes. If the
 // checkpoint's group, session or sequence has changed, the caller removes the old row, which has
-// another key.
+// another key. The row is written even if it was right already: by it `PendingLanes` learns that
+// the checkpoint has changed.
 Result<> maintain_pending_in_txn(const ShardView& at, const Uuid16& episode,
                                  const pb::EnrichCheckpoint& checkpoint);
 
@@ -82,11 +83,9 @@ class PendingLanes {
     keys::PendingEpisode first;
     uint64_t length = 1;
     std::optional<std::pmr::string> checkpoint;  // as stored; none if no row has one
-    bool steps_over_rows = false;                // that lack a checkpoint
   };
 
   Result<> catch_up(uint64_t cap);
-  static Key first_row(const std::pair<const Key, Lane>& entry);
   std::optional<std::map<Key, Key>> touched_lanes(rivize::Txn& txn, rivize::Moment since) const;
   Result<> read_lanes(rivize::Txn& txn, ByteView prefix, ByteView first);
   Result<> read_head(rivize::Iterator& rows, ByteView prefix, Lane& lane) const;

@@ -68,9 +68,6 @@ function(kelbrant_room)
 
   kelbrant_libraries(libraries ${arg_USES})
   kelbrant_library(${room} "${sources}" ${arg_CALLS} ${libraries})
-  if(NOT BUILD_TESTING)
-    return()
-  endif()
   set(CMAKE_UNITY_BUILD OFF)  # tests may name their fixtures alike
 
   list(TRANSFORM arg_TESTS_CALL REPLACE "/" "_")

@@ -47,7 +47,6 @@ def follow(page, port):
                                  re.DOTALL))
     steps = re.sub(r"kelbrant serve((?:.*\\\n)*.*)", r"kelbrant serve --no-ui\1 >log 2>&1 & node=$!",
                    steps).replace("127.0.0.1:50051", port.address)
-    steps = steps.replace("protoc ", "true ")  # its classes are there, and other checks read them
     os.symlink(f"{REPOSITORY}/examples", "examples")
     said = run("bash", "-ec", f"trap 'kill -9 $node' EXIT\n{steps}", env={
         **os.environ, "KELBRANT_ADDRESS": port.address,

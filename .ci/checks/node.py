@@ -26,12 +26,12 @@ def follow_readme(address, **environment):
     readme, interface = (read(f"{REPOSITORY}/{page}").decode() for page in ("README.md", "docs/api.md"))
     for page, example in (readme, "ada"), (interface, "answer"):
         assert read(f"{REPOSITORY}/examples/{example}.py").decode() in page
-    (steps,) = re.findall(r"```sh\n(protoc.*?)```", readme, re.DOTALL)
+    (steps,) = re.findall(r"```sh\n(tools/stand-in.*?)```", readme, re.DOTALL)
     (told,) = re.findall(r"```\n(Today: .*?)```", readme, re.DOTALL)
     (question, answer), = re.findall(r"```sh\n(python3 examples/answer.py\n)```\n```\n(.*?)```", interface,
                                      re.DOTALL)
-    for folder in "proto", "examples", "tools":
-        shutil.copytree(f"{REPOSITORY}/{folder}", folder, ignore=shutil.ignore_patterns("*_pb2.py"))
+    for folder in "examples", "tools":
+        shutil.copytree(f"{REPOSITORY}/{folder}", folder)
     with Node(port=types.SimpleNamespace(address=address, within=())):
         said = run("sh", "-ec", f"trap 'kill $!' EXIT\n{steps}{question}",
                    env={**os.environ, "PATH": "/usr/bin:/bin", **environment})

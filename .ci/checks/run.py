@@ -87,10 +87,6 @@ def main():
         run_here(load_checks()[sys.argv[2]][1])
         return
     os.environ["KELBRANT_BUILD"] = os.path.abspath(sys.argv[1])
-    repository = os.path.join(HERE, "..", "..")
-    schema = glob.glob("proto/**/*.proto", root_dir=repository, recursive=True)
-    subprocess.run(["protoc", "--proto_path=proto", "--python_out=examples", *schema],
-                   cwd=repository, check=True)
     sys.exit(run_all(load_checks(), sys.argv[2:]))
 
 

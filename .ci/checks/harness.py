@@ -9,7 +9,8 @@
             expect(len(node.client.GetSessionBuffer(group_id="g", session_id="s").items), 1)
 
 It runs in a process and an empty directory of its own, beside all the others. So it waits for
-conditions, never for a fixed time, and asserts no speed. `run.py` finds and runs them.
+conditions, never for a fixed time, and asserts no speed. One that this machine cannot run raises
+unittest.SkipTest with the reason. `run.py` finds and runs them.
 """
 
 import contextlib

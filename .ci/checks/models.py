@@ -4,6 +4,7 @@ import json
 import re
 import shutil
 import subprocess
+from unittest import SkipTest
 
 import grpc
 
@@ -19,8 +20,7 @@ def the_official_clients_read_the_stand_in():
     except FileNotFoundError:
         version = "none"
     if int(re.sub(r"\D", "", version.split(".")[0]) or 0) < 20:
-        print(f"passed over: the clients need Node.js 20, and this is {version.strip()}")
-        return
+        raise SkipTest(f"the clients need Node.js 20, and this is {version.strip()}")
     shutil.copytree(f"{REPOSITORY}/.ci/checks/model_clients", "clients")
     subprocess.run(["npm", "ci", "--no-audit", "--no-fund", "--silent"], cwd="clients", check=True)
     with ModelServer() as models:

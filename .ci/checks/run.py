@@ -16,10 +16,12 @@ import sys
 import tempfile
 import threading
 from concurrent.futures import ThreadPoolExecutor
+from unittest import SkipTest
 
 HERE = os.path.dirname(os.path.abspath(__file__))
 NOT_CHECKS = ("harness", "run")
 TIME_LIMIT = 900  # seconds, against hanging; no check comes near it
+SKIPPED = 77  # the status of a check that was skipped
 
 
 def load_checks():
@@ -44,7 +46,11 @@ def run_here(function):
     threading.Thread(target=end_with_the_runner, daemon=True).start()
     with tempfile.TemporaryDirectory() as scratch:
         os.chdir(scratch)
-        function()
+        try:
+            function()
+        except SkipTest as reason:
+            print(reason)
+            sys.exit(SKIPPED)
         os.chdir("/")
 
 
@@ -66,7 +72,7 @@ def run_apart(name, file, prefix):
         printed = output.read().decode(errors="replace")
         if check.returncode == 0:
             return "ok", "".join(re.findall(r"^note: .*\n", printed, re.MULTILINE))
-        return "FAILED", printed
+        return "SKIPPED" if check.returncode == SKIPPED else "FAILED", printed
 
 
 def run_all(checks, wanted):

@@ -24,7 +24,6 @@
 #include "node/group_store.h"
 #include "node/known_members.h"
 #include "raft/net/shard_host.h"
-#include "storage/format.h"
 
 namespace kelbrant::node {
 namespace {
@@ -169,8 +168,6 @@ Outcome<> open(Node& node) {
   for (const Peer& peer : cluster.peers) addresses.emplace(peer.id, peer.address);
   for (const auto& [id, address] : addresses) voters.push_back(id);
   TRY(make_private_dir(dir, "dod-raft"));
-  // Before the logs are opened: an older program that is to go on with them could not read them.
-  TRY(in_context(opening(dir + "/meta"), storage::check_format(dir + "/meta")));
   const bool has_peers = addresses.size() > 1;
   const Past past = TRY(begin_start(dir, *cluster.node_id, has_peers));
   const auto members = std::make_shared<KnownMembers>(dir);

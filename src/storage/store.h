@@ -30,7 +30,7 @@
 namespace kelbrant::storage {
 
 // The format of all keys and values. Each store has this number in a row, and one with another is
-// refused and left as it is. Whoever stores what older programs would misread raises it
+// refused without a change to its rows. Whoever stores what older programs would misread raises it
 // (docs/contributing.md). Those below 6 were never released.
 inline constexpr uint32_t kRowFormat = 6;
 

@@ -15,6 +15,8 @@ namespace {
 // Higher file numbers are refused: after a wrap-around, a new file could replace one in use.
 constexpr uint64_t kHighestNumber = std::numeric_limits<uint64_t>::max() / 2;
 
+constexpr std::chrono::microseconds kDefaultInterval = std::chrono::milliseconds(128);
+
 // More bytes than this are not deferred, as the copy would cost more than it saves.
 constexpr size_t kMostDeferred = 64 << 10;
 
@@ -91,14 +93,21 @@ Result<ReplayedWal> replay_wal(FileSystem& file_system, const WalName& name, boo
 }
 
 Wal::Wal(LogContext& context, WalName name, SyncMode mode, std::chrono::microseconds interval)
-    : context_(context), name_(std::move(name)), mode_(mode), interval_(interval) {}
+    : context_(context),
+      name_(std::move(name)),
+      mode_(mode),
+      interval_(interval.count() > 0 ? interval : kDefaultInterval) {}
 
 Result<> Wal::start(ReplayedWal earlier) {
   paths_ = std::move(earlier.paths);
   next_number_ = earlier.next_number;
-  std::shared_ptr<LogFile> first = TRY(create_next());
-  if (mode_ == SyncMode::kInterval) syncer_.emplace(interval_);
-  go_on_in(std::move(first));
+  go_on_in(TRY(create_next()));
+  if (mode_ != SyncMode::kInterval) return {};
+  const auto pass = [this] {
+    sync_by_interval();
+    return interval_;
+  };
+  syncer_.emplace("vesk-wal-sync", pass, "spawn wal sync thread");
   return {};
 }
 
@@ -149,7 +158,16 @@ Result<std::shared_ptr<LogFile>> Wal::create_next() {
 void Wal::go_on_in(std::shared_ptr<LogFile> file) {
   paths_.push_back(name_.path(next_number_++));
   file_ = std::move(file);
-  if (syncer_) syncer_->watch(file_);
+  const MutexLock lock(syncer_mutex_);
+  to_sync_ = file_;
+}
+
+void Wal::sync_by_interval() {
+  const std::shared_ptr<LogFile> file = [this] {
+    const MutexLock lock(syncer_mutex_);
+    return to_sync_;
+  }();
+  (void)file->sync_by_interval();  // a failure poisons
 }
 
 }  // namespace kelbrant::rivize

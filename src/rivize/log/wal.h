@@ -12,10 +12,11 @@
 #include <string_view>
 #include <vector>
 
+#include "base/threads/mutex.h"
+#include "base/threads/periodic_thread.h"
 #include "rivize/config.h"
 #include "rivize/error.h"
 #include "rivize/log/frame.h"
-#include "rivize/log/interval_syncer.h"
 #include "rivize/log/log_file.h"
 
 namespace kelbrant::rivize {
@@ -76,6 +77,7 @@ class Wal {
   Result<> write(ByteView frames);
   Result<std::shared_ptr<LogFile>> create_next();
   void go_on_in(std::shared_ptr<LogFile> file);
+  void sync_by_interval() EXCLUDES(syncer_mutex_);
 
   LogContext& context_;
   const WalName name_;
@@ -86,7 +88,10 @@ class Wal {
   std::vector<std::string> paths_;  // since the last rotation; the open file's is the last
   std::shared_ptr<LogFile> file_;
   Bytes deferred_;
-  std::optional<IntervalSyncer> syncer_;
+
+  Mutex syncer_mutex_;
+  std::shared_ptr<LogFile> to_sync_ GUARDED_BY(syncer_mutex_);  // `file_`, for the syncer
+  std::optional<PeriodicThread> syncer_;                        // in `Interval` mode
 };
 
 }  // namespace kelbrant::rivize

@@ -14,7 +14,6 @@
 #include <string>
 
 #include "base/bytes.h"
-#include "base/files/file.h"
 #include "raft/error.h"
 #include "raft/types.h"
 
@@ -50,22 +49,6 @@ class RaftApplier {
   // Replaces the whole state by an image's. If that takes several writes, the first removes the
   // marker and the last stores the image's.
   virtual Outcome<> restore_from_file(const std::string& path) = 0;
-};
-
-// A state machine so small that its images are made and read in memory.
-class SmallApplier : public RaftApplier {
- public:
-  // The file system of the staging store.
-  explicit SmallApplier(FileSystem& files = FileSystem::real()) : files_(files) {}
-
-  virtual Outcome<Bytes> snapshot() = 0;
-  virtual Outcome<> restore(ByteView image) = 0;
-
-  Outcome<WriteImage> open_snapshot() final;
-  Outcome<> restore_from_file(const std::string& path) final;
-
- private:
-  FileSystem& files_;
 };
 
 }  // namespace kelbrant::raft

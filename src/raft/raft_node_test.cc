@@ -46,9 +46,9 @@ Bytes notebook_image(LogId marker, const std::string& text) {
   return image + text;
 }
 
-class NotebookApplier final : public SmallApplier {
+class NotebookApplier final : public RaftApplier {
  public:
-  NotebookApplier(Notebook& notes, FileSystem& files) : SmallApplier(files), notes_(notes) {}
+  NotebookApplier(Notebook& notes, FileSystem& files) : notes_(notes), files_(files) {}
 
   bool is_meta_group() const override { return true; }
   Outcome<SnapshotMeta> durable_marker() override {
@@ -76,9 +76,16 @@ class NotebookApplier final : public SmallApplier {
     return {};
   }
 
-  Outcome<Bytes> snapshot() override { return notebook_image(notes_.marker, notes_.text); }
+  Outcome<WriteImage> open_snapshot() override {
+    return [this, image = notebook_image(notes_.marker, notes_.text)](
+               const std::string& path) -> Outcome<> {
+      const auto file = TRY(in_context("open image", files_.open(path, OpenMode::kReplace)));
+      return in_context("write image", file->write_at(0, image));
+    };
+  }
 
-  Outcome<> restore(ByteView image) override {
+  Outcome<> restore_from_file(const std::string& path) override {
+    const Bytes image = TRY(in_context("read image", files_.read_file(path, 1 << 20)));
     notes_.calls += 'r';
     notes_.marker = {};
     if (notes_.restore_fails) return fail(Failure{"cannot restore"});
@@ -89,6 +96,7 @@ class NotebookApplier final : public SmallApplier {
 
  private:
   Notebook& notes_;
+  FileSystem& files_;
 };
 
 // Plays node 1 as the leader for reads: it answers each with index 1.

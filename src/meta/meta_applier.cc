@@ -56,8 +56,10 @@ Outcome<> MetaApplier::advance_marker(const raft::SnapshotMeta& to) {
 
 Outcome<raft::RaftApplier::WriteImage> MetaApplier::open_snapshot() {
   return [view = store_->begin(), this](const std::string& path) mutable -> Outcome<> {
-    TRY(in_context("spool the meta group's m_state into a snapshot image",
-                   storage::spool_shard_to_file(*store_, view, kMetaShard, path, files_)));
+    TRY(in_context(
+        "write snapshot image",
+        in_context("spool the meta group's m_state into a snapshot image",
+                   storage::spool_shard_to_file(*store_, view, kMetaShard, path, files_))));
     return {};
   };
 }
@@ -65,7 +67,8 @@ Outcome<raft::RaftApplier::WriteImage> MetaApplier::open_snapshot() {
 Outcome<> MetaApplier::restore_from_file(const std::string& path) {
   constexpr std::string_view kContext =
       "install a received m_state snapshot image and republish routing";
-  const auto file = TRY(in_context(kContext, files_.open(path, OpenMode::kRead)));
+  const auto file =
+      TRY(in_context("read staged snapshot " + path, files_.open(path, OpenMode::kRead)));
   TRY(in_context(kContext, storage::import_shard_streaming(*store_, kMetaShard, *file)));
   return in_context(kContext, republish_routing());
 }

@@ -1,5 +1,6 @@
 // Every command of the program, described once. The help pages and the manual are rendered from
-// this table, and arguments are read by it (options.h), so they cannot drift apart.
+// this table, and arguments are read by it (options.h), so they cannot drift apart. Only those of
+// `serve` are read by a table of their own (serve_args.cc).
 
 #pragma once
 

@@ -12,6 +12,7 @@
 #include "meta/meta_group.h"
 #include "meta/routing.h"
 #include "meta/rows.h"
+#include "storage/keys.h"
 #include "storage/snapshot/snapshot.h"
 
 namespace kelbrant::node {
@@ -77,6 +78,26 @@ TEST(ClusterNode, KeepsItsShardsAfterAnInterruptedImportOfTheMetaState) {
   Node node(lone_node(dir.path(), 0));
   must(open_cluster_node(node));
   EXPECT_EQ(node.shards.size(), 3);
+}
+
+TEST(ClusterNode, MakesNoDamagedStoreOfAnotherVersionAnew) {
+  TempDir dir;
+  {
+    Node node(lone_node(dir.path(), 1));
+    must(open_cluster_node(node));
+    const auto server = must(bring_up(node));
+  }
+  {
+    const auto meta = must(storage::Store::open(dir / "meta", {}));
+    rivize::Txn txn = meta->begin();
+    must(txn.put((*meta)[storage::Cf::kSMeta], storage::keys::format_key(),
+                 storage::Key::of(storage::kRowFormat + 1)));
+    must(txn.commit());
+  }
+  must(FileSystem::real().open(dir / "meta/DAMAGED", OpenMode::kCreate));
+  Node node(lone_node(dir.path(), 1));
+  EXPECT_THAT(error_text(open_cluster_node(node)),
+              testing::HasSubstr("a later version filled this store"));
 }
 
 TEST(ClusterNode, KeepsItsId) {

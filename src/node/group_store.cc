@@ -26,6 +26,13 @@ constexpr std::string_view kDamaged = ".damaged";
 std::string old_store(const std::string& dir) { return dir + std::string(kDamaged); }
 std::string refill_path(const std::string& dir) { return dir + ".refill"; }
 
+// Whether another version has to open the store. One without a MANIFEST fails in the same way, but
+// is damaged.
+bool is_of_another_version(const std::string& dir, const rivize::Error& error) {
+  return error.kind() == rivize::Error::Kind::kInvalidDb &&
+         std::filesystem::exists(dir + "/MANIFEST");
+}
+
 // How far the store has followed the log, if it can tell.
 std::optional<raft::LogId> marker_of(const storage::Store& store, raft::GroupId group) {
   const auto id = graph::read_applied_log_id(store, group);
@@ -144,7 +151,9 @@ Outcome<std::shared_ptr<storage::Store>> open_group_store(const raft::ShardHost&
   }
 
   auto store = storage::Store::open(dir, options);
-  if (!storage::is_damaged(dir)) return in_context(opening, std::move(store));
+  // What another version has in its log and images may mean something else here.
+  const bool is_foreign = !store && is_of_another_version(dir, store.error());
+  if (is_foreign || !storage::is_damaged(dir)) return in_context(opening, std::move(store));
 
   const auto restores = host.check_restores(group, store ? marker_of(**store, group) : std::nullopt,
                                             members.ids_of(group));

@@ -46,7 +46,7 @@ raft::Outcome<std::unique_ptr<File>> lock_logs(const std::string& raft_dir);
 raft::Outcome<> set_aside_damaged_logs(const std::string& raft_dir, const KnownMembers& members);
 
 // To be called before the group is created. A store that nothing could fill again is opened as it
-// is.
+// is, and one of another version is refused, damaged or not.
 raft::Outcome<std::shared_ptr<storage::Store>> open_group_store(
     const raft::ShardHost& host, const KnownMembers& members, raft::GroupId group,
     const std::string& dir, const storage::StoreOptions& options);

@@ -128,7 +128,7 @@ class Bench {
     print("episode-1", one.rate(), "echo-1", empty.rate(), "");
   }
 
-  // Large requests that share a connection: their windows open one after another.
+  // Large requests that share a connection.
   void uploads() {
     const pb::AddEpisodeRequest large{.group_id = "g", .content = Bytes(2 << 20, 't')};
     const auto send = [&](int) { must(node_.call(kEcho<pb::AddEpisodeRequest>, large)); };

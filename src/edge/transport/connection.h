@@ -83,8 +83,6 @@ class Connection final : public Actor {
   };
 
   void read();
-  size_t digest(ByteView bytes);
-  void resume();
   void decrypt(ByteView bytes);
   void deliver(ByteView bytes);
   void write();
@@ -102,15 +100,13 @@ class Connection final : public Actor {
   std::unique_ptr<SocketWatch> watch_;
   std::unique_ptr<TlsStream> tls_;
   std::unique_ptr<Session> session_;
-  Timer patience_;   // ends every state but serving
-  Timer lookout_;    // notices a peer that leaves while nothing is being read
-  Timer next_turn_;  // set while some input is postponed
+  Timer patience_;  // ends every state but serving
+  Timer lookout_;   // notices a peer that leaves while nothing is being read
   State state_ = State::kOpening;
   bool scheduled_ = false;
   bool hanging_up_ = false;
   bool waits_for_gate_ = false;
   Bytes first_bytes_;
-  ByteQueue postponed_;
   ByteQueue unsent_;
   uint64_t bytes_sent_ = 0;
   uint64_t bytes_sent_at_pause_ = 0;

@@ -25,8 +25,8 @@ constexpr size_t kDrainWindow = 1 << 20;
 constexpr uint64_t kResetBurst = 10'000;
 constexpr uint64_t kResetsPerSecond = 1'000;
 
-// A peer that leaves this many frames unread is not listened to until it has caught up. One read
-// can add the answers to some 7,000 more, which nghttp2 must not take for a flood.
+// A peer that leaves this many frames unread is not listened to until it has caught up. One turn
+// can add the answers to thousands more, which nghttp2 must not take for a flood.
 constexpr size_t kMaxQueuedFrames = 4096;
 constexpr size_t kMaxQueuedAnswers = 1 << 16;
 

@@ -7,8 +7,8 @@
 namespace kelbrant::edge {
 namespace {
 
-// Larger reads save system calls, but measure slower with large messages.
-constexpr size_t kReadSize = 64 << 10;
+// Small, as whatever is read is dealt with at once: 16 KiB of compressed headers can take 50 ms.
+constexpr size_t kReadSize = 16 << 10;
 constexpr size_t kDecryptedSize = 32 << 10;
 
 }  // namespace

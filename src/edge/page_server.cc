@@ -3,13 +3,15 @@
 #include <array>
 #include <chrono>
 #include <iterator>
-#include <list>
 #include <optional>
 #include <utility>
 
 #include <fmt/core.h>
+#include <poll.h>
+#include <sys/socket.h>
 
-#include "edge/runtime/byte_queue.h"
+#include "base/threads/mutex.h"
+#include "base/threads/slots.h"
 #include "edge/runtime/event_loop.h"
 #include "edge/runtime/worker_pool.h"
 #include "edge/transport/acceptor.h"
@@ -19,9 +21,10 @@
 namespace kelbrant::edge {
 namespace {
 
-constexpr size_t kMaxConnections = 256;
+constexpr size_t kMaxConnections = 128;
+
+// Other requests wait, so that a crowd of callers leaves the processors to the rest of the process.
 constexpr size_t kMaxHandlers = 8;
-constexpr size_t kReadSize = 16 << 10;
 
 // The timeout for the head of a request with the pause before it, and for each step of the answer.
 constexpr std::chrono::seconds kPatience(20);
@@ -33,197 +36,144 @@ constexpr std::chrono::seconds kLinger(5);
 
 class PageServer::Core {
  public:
-  Core(Socket listening, Handler handler)
-      : handler_(std::move(handler)), workers_("kelbrant-pages", kMaxHandlers) {
-    acceptor_.emplace(
-        std::move(listening), [] { return true; },
-        [this](Socket socket) {
-          loop_.post([this, socket = std::move(socket)]() mutable { adopt(std::move(socket)); });
-        });
-  }
-
+  Core(Socket listening, Handler handler);
   ~Core();
 
  private:
   class Connection;
-  // In the order of their latest requests.
-  using Connections = std::list<std::shared_ptr<Connection>>;
-
-  class Answering;
 
   void adopt(Socket socket);
 
   const Handler handler_;
-  Connections connections_;  // of the loop's thread
-  std::array<char, kReadSize> received_;
-  EventLoop loop_{"kelbrant-pages-io"};
-  WorkerPool workers_;
+  Slots handlers_{kMaxHandlers};
+  Mutex mutex_;
+  std::vector<Connection*> connections_ GUARDED_BY(mutex_);  // the latest to ask is the last
+  // One that has made room gives its thread back at once, unless it is at a handler.
+  WorkerPool workers_{"kelbrant-pages", kMaxConnections + kMaxHandlers};
   std::optional<Acceptor> acceptor_;
 };
 
-// One request after another. While one is being answered, nothing more is read.
-class PageServer::Core::Connection final : public Actor {
+// Answers one request after another, on a thread of its own.
+class PageServer::Core::Connection final : public Job {
  public:
   Connection(Core& core, Socket socket) : core_(core), socket_(std::move(socket)) {}
-
-  void start(Connections::iterator place) {
-    place_ = place;
-    auto watch = SocketWatch::create(core_.loop_, socket_, [this](auto) { wake(); });
-    if (!watch) return close();
-    watch_ = std::move(*watch);
-    patience_.set(now() + kPatience);
-    wake();
+  ~Connection() {
+    MutexLock lock(core_.mutex_);
+    std::erase(core_.connections_, this);
   }
 
-  void answer(Page page) {
-    if (state_ != State::kAnswering) return;
-    page_ = std::move(page);
-    body_ = page_.file.empty() ? ByteView(page_.text) : page_.file;
-    head_.clear();
-    append_status_line(head_, page_.status);
-    for (const Field& field : page_.headers) {
-      fmt::format_to(std::back_inserter(head_), "{}: {}\r\n", field.name, field.value);
+  void run() override {
+    while (answer_next()) {
     }
-    fmt::format_to(std::back_inserter(head_), "content-length: {}\r\n{}\r\n", body_.size(),
-                   last_ ? "connection: close\r\n" : "");
-    if (without_body_) body_ = {};
-    unsent_head_ = head_;
-    state_ = State::kSending;
-    patience_.set(now() + kPatience);
-    wake();
   }
 
-  void act() override {
-    if (expired_) close();
-    if (state_ == State::kReading) read();
-    if (state_ == State::kSending) send();
-    if (state_ == State::kLingering) discard_input();
-  }
-
-  void close() {
-    if (std::exchange(state_, State::kClosed) == State::kClosed) return;
-    patience_.clear();
-    watch_.reset();
-    const std::shared_ptr<Connection> self = std::move(*place_);
-    core_.connections_.erase(place_);
-  }
+  // For other threads: whatever this one waits for, the socket wakes it.
+  void end() const { ::shutdown(socket_.fd(), SHUT_RDWR); }
 
  private:
-  enum class State { kReading, kAnswering, kSending, kLingering, kClosed };
+  // False if the connection is to end.
+  bool answer_next() {
+    Http1Parser parser;
+    const auto request = read_head(parser);
+    if (request && !*request) return false;
+    const bool is_last = !request || parser.terms().closes || !parser.done();
+    const bool without_body = request && (*request)->verb == RequestHead::Verb::kHead;
+    const Page page = request ? page_for(**request) : Page{.status = request.error()};
+    if (!send(page, without_body, is_last)) return false;
+    if (is_last) linger();
+    return !is_last;
+  }
 
-  void wake() { core_.loop_.wake(shared_from_this()); }
-
-  void read() {
+  // Nothing if the caller leaves or is late.
+  Http1Parser::Parsed<std::optional<RequestHead>> read_head(Http1Parser& parser) {
+    const Instant deadline = now() + kPatience;
     while (true) {
-      ByteView input = early_.view();
-      auto request = parser_.read_head(input);
-      early_.pop(early_.size() - input.size());
-      if (!request) return refuse(request.error());
-      if (*request) return begin(std::move(**request));
-      const std::optional<size_t> size = socket_.receive(core_.received_);
-      if (!size) return close();
-      if (*size == 0) return watch_->await(SocketWatch::Event::kReadable);
-      early_.push({core_.received_.data(), *size});
+      auto request = parser.read_head(input_);
+      if (!request || *request || !read(deadline)) return request;
     }
   }
 
-  void begin(RequestHead request);
-
-  void refuse(std::string_view status) {
-    last_ = true;
-    state_ = State::kAnswering;
-    answer({.status = status});
+  Page page_for(const RequestHead& request) {
+    {
+      MutexLock lock(core_.mutex_);
+      if (std::erase(core_.connections_, this) > 0) core_.connections_.push_back(this);
+    }
+    const Slots::Slot slot = core_.handlers_.wait();
+    return core_.handler_(request);
   }
 
-  void send() {
-    for (ByteView* part : {&unsent_head_, &body_}) {
-      while (!part->empty()) {
-        const std::optional<size_t> size = socket_.send(*part);
-        if (!size) return close();
-        if (*size == 0) return watch_->await(SocketWatch::Event::kWritable);
-        part->remove_prefix(*size);
-        patience_.set(now() + kPatience);
-      }
+  bool send(const Page& page, bool without_body, bool is_last) const {
+    const ByteView body = page.file.empty() ? ByteView(page.text) : page.file;
+    Bytes head;
+    append_status_line(head, page.status);
+    for (const Field& field : page.headers) {
+      fmt::format_to(std::back_inserter(head), "{}: {}\r\n", field.name, field.value);
     }
-    page_ = {};
-    if (last_) {
-      socket_.end_output();
-      state_ = State::kLingering;
-      patience_.set(now() + kLinger);
-    } else {
-      parser_ = {};
-      state_ = State::kReading;
-      read();
+    fmt::format_to(std::back_inserter(head), "content-length: {}\r\n{}\r\n", body.size(),
+                   is_last ? "connection: close\r\n" : "");
+    return send(head) && (without_body || send(body));
+  }
+
+  bool send(ByteView bytes) const {
+    while (!bytes.empty()) {
+      const std::optional<size_t> size = socket_.send(bytes);
+      if (!size || (*size == 0 && !await(POLLOUT, now() + kPatience))) return false;
+      bytes.remove_prefix(*size);
     }
+    return true;
   }
 
   // Closing with unread input would send a reset, which can destroy what the peer has not read.
-  void discard_input() {
-    const std::optional<size_t> size = socket_.receive(core_.received_);
-    if (!size) return close();
-    watch_->await(SocketWatch::Event::kReadable);
+  void linger() {
+    socket_.end_output();
+    const Instant deadline = now() + kLinger;
+    while (read(deadline)) {
+    }
+  }
+
+  // Replaces the input, all of which has been used. False if the caller leaves or is late.
+  bool read(Instant deadline) {
+    std::optional<size_t> size = 0;
+    while (size == 0 && await(POLLIN, deadline)) size = socket_.receive(buffer_);
+    input_ = {buffer_.data(), size.value_or(0)};
+    return !input_.empty();
+  }
+
+  bool await(short event, Instant deadline) const {
+    const auto left = std::chrono::ceil<std::chrono::milliseconds>(deadline - now());
+    pollfd question{.fd = socket_.fd(), .events = event};
+    return left.count() > 0 && ::poll(&question, 1, left.count()) != 0;
   }
 
   Core& core_;
   const Socket socket_;
-  Connections::iterator place_;
-  std::unique_ptr<SocketWatch> watch_;
-  Timer patience_{core_.loop_, [this] {
-                    expired_ = true;
-                    wake();
-                  }};
-  State state_ = State::kReading;
-  bool expired_ = false;
-  Http1Parser parser_;
-  ByteQueue early_;
-  bool last_ = false;  // the connection ends with this answer
-  bool without_body_ = false;
-  Page page_;
-  Bytes head_;
-  ByteView unsent_head_;
-  ByteView body_;
+  std::array<char, 16 << 10> buffer_;
+  ByteView input_;  // what is left in the buffer
 };
 
-class PageServer::Core::Answering final : public Job {
- public:
-  Answering(Core& core, std::shared_ptr<Connection> connection, RequestHead request)
-      : core_(core), connection_(std::move(connection)), request_(std::move(request)) {}
-
-  void run() override {
-    core_.loop_.post(
-        [connection = std::move(connection_), page = core_.handler_(request_)]() mutable {
-          connection->answer(std::move(page));
-        });
-  }
-
- private:
-  Core& core_;
-  std::shared_ptr<Connection> connection_;
-  const RequestHead request_;
-};
-
-void PageServer::Core::Connection::begin(RequestHead request) {
-  last_ = parser_.terms().closes || !parser_.done();
-  without_body_ = request.verb == RequestHead::Verb::kHead;
-  state_ = State::kAnswering;
-  patience_.clear();
-  core_.connections_.splice(core_.connections_.end(), core_.connections_, place_);
-  auto self = std::static_pointer_cast<Connection>(shared_from_this());
-  core_.workers_.submit({std::make_shared<Answering>(core_, std::move(self), std::move(request))});
+PageServer::Core::Core(Socket listening, Handler handler) : handler_(std::move(handler)) {
+  acceptor_.emplace(
+      std::move(listening), [] { return true; },
+      [this](Socket socket) { adopt(std::move(socket)); });
 }
 
 PageServer::Core::~Core() {
   acceptor_.reset();
-  workers_.stop();
-  loop_.run_and_wait([this] {
-    while (!connections_.empty()) connections_.front()->close();
-  });
+  MutexLock lock(mutex_);
+  for (const Connection* connection : connections_) connection->end();
 }
 
 void PageServer::Core::adopt(Socket socket) {
-  if (connections_.size() == kMaxConnections) connections_.front()->close();
-  connections_.push_back(std::make_shared<Connection>(*this, std::move(socket)));
-  connections_.back()->start(std::prev(connections_.end()));
+  auto connection = std::make_shared<Connection>(*this, std::move(socket));
+  {
+    MutexLock lock(mutex_);
+    if (connections_.size() == kMaxConnections) {
+      connections_.front()->end();
+      connections_.erase(connections_.begin());
+    }
+    connections_.push_back(connection.get());
+  }
+  workers_.submit({std::move(connection)});
 }
 
 PageServer::PageServer(Listener listener, Handler handler)

@@ -5,8 +5,8 @@
 //   PageServer server(std::move(listener), [](const RequestHead&) { return Page{.text = "hello"};
 //   });
 //
-// Slow callers take a little memory each, and no thread. When there are too many, the one that has
-// gone longest without a request makes room for the next.
+// Each connection has a thread. When there are too many, the one that has gone longest without a
+// request makes room for the next.
 
 #pragma once
 

@@ -278,6 +278,39 @@ TEST_F(HnswTest, MendsWhatItLoads) {
   EXPECT_EQ(copies.at(49).similarity, 1);
 }
 
+// As after a restart, if another length has so many vectors that the index is not worn.
+TEST_F(HnswTest, FindsWhatComesAfterAllVectorsAreGone) {
+  constexpr uint32_t kGone = 400;
+  constexpr uint32_t kNew = 1200;
+  std::vector<Stored> gone;
+  for (uint64_t i = 0; i < kGone; ++i) gone.push_back({numbered_uuid(i), draw(), kPack});
+  add(std::move(gone));
+
+  NewestVectors newest;
+  Hnsw loaded(kDimension, newest);
+  for (uint32_t id = 0; id < kGone; ++id) {
+    loaded.load_node(index_.node(id));
+    for (size_t layer = 0; layer <= index_.node(id).level; ++layer) {
+      loaded.load_links(id, layer, index_.graph().links(id, layer));
+    }
+  }
+  loaded.finish_loading(index_.graph().entry_point(), team_);
+
+  size_t found = 0;
+  std::vector<std::vector<float>> vectors;
+  for (uint64_t i = 0; i < kNew; ++i) {
+    vectors.push_back(draw());
+    loaded.insert({{{numbered_uuid(kGone + i), bytes_of(vectors[i]), kPack}}}, team_);
+  }
+  for (uint64_t i = 0; i < kNew; ++i) {
+    const auto hits =
+        loaded.search_filtered_by({.vector = vectors[i], .k = 1, .ef = 50},
+                                  {AclFilter::Unrestricted{}}, [](const Uuid16&) { return true; });
+    found += hits.at(0).uuid == numbered_uuid(kGone + i);
+  }
+  EXPECT_GE(found, kNew - 5);
+}
+
 TEST_F(HnswTest, FollowsWhatBecomesOfAnElement) {
   const AclFilter a{AclFilter::Tags{AclTag::group_for("a")}};
   const AclFilter b{AclFilter::Tags{AclTag::group_for("b")}};

@@ -493,6 +493,43 @@ TEST(Story, ReadsOnlySomeOfWhatMayHaveEndedAFact) {
   EXPECT_LT(computed_s() - before_s, 3 * kSanitizerCost);
 }
 
+// Others wait while a turn is written, and somebody may have come and gone thousands of times.
+TEST(Story, LeavesAloneWhenPeopleWereWhereTheyAreNoLonger) {
+  EnrichedShard shard;
+  shard.model().replace("IS_AT");
+  for (const std::string place : {"home", "work", "school"}) {
+    shard.model().know("at " + place, {{"Ida", "IS_AT", place}});
+  }
+  shard.tell("2021-01", "at home");
+  shard.tell("2021-02", "at work");
+  shard.tell("2021-03", "at home");
+  shard.tell("2021-04", "at school");
+  shard.tell("2021-05", "at work");
+  std::optional<pb::EdgeRecord> period;  // that in which she was at home first
+  for (pb::EdgeRecord& fact : shard.edges(graph::etypes::kRelatesTo)) {
+    if (shard.shown(fact) == "Ida IS_AT home" && exec::is_of_earlier_period(fact)) period = fact;
+  }
+  ASSERT_TRUE(period);
+
+  std::vector<Episode> turns{shard.add("2021-06", "at school")};
+  Episode& turn = turns.front();
+  shard.advance(turns, pb::EnrichState::kFactsDeduped);
+  for (const auto target : {pb::EnrichState::kTemporalExtracted, pb::EnrichState::kInvalidated}) {
+    const Bytes output = must(must(shard.stages().run(target, turns, {})).front());
+    rivize::Txn txn = shard.engine().store().begin();
+    exec::Batch batch(shard.engine().at(txn));
+    exec::GraphChanges changes(batch, period->group_id, period->acl_tag);
+    rivize::DB::ReadLog reads = shard.engine().store().log_reads();
+    must(shard.stages().write(changes, target, turn, output));
+    reads.stop();
+    period->name += "?";
+    must(shard.engine().commit(exec::CommitMode::kForeground,
+                               {.effects = {pb::Effect::put_edge(*period)}}));
+    EXPECT_TRUE(reads.still_holds());
+    shard.commit(target, turn, output);
+  }
+}
+
 TEST(Story, LetsTheLastWordCountInALongSession) {
   EnrichedShard shard;
   shard.model().replace("LIVES_IN");

@@ -48,7 +48,7 @@ class PageServer::Core {
   Slots handlers_{kMaxHandlers};
   Mutex mutex_;
   std::vector<Connection*> connections_ GUARDED_BY(mutex_);  // the latest to ask is the last
-  // One that has made room gives its thread back at once, unless it is at a handler.
+  // One that has made room may still be at a handler.
   WorkerPool workers_{"kelbrant-pages", kMaxConnections + kMaxHandlers};
   std::optional<Acceptor> acceptor_;
 };

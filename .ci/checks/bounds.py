@@ -298,7 +298,7 @@ def serves_beta(commit):
         expect(betas[0].refused, None)
         print(f"beta waited {offended:.2f} s when it {use}, elsewhere {otherwise:.2f} s")
         print(f"the node took at most {memory_of(node, 'VmHWM') // MIB} MiB")
-        eventually(lambda: is_at_rest(node), PATIENCE)
+        eventually(lambda: is_at_rest(node), 120)  # it merges what alpha has written
         node.kill()
         node.start()
         limit_memory(node)

@@ -101,6 +101,7 @@ def installs_and_removals_go_on_with_the_next_leader():
         def install(id, data):
             """Returns the pack's row, or the leader that the node names instead."""
             nonlocal asked
+            time.sleep(1)  # a node takes only so many a minute
             asked = id
             try:
                 return agents[id].InstallPack(*upload(data, "install", "home")), None
@@ -109,7 +110,6 @@ def installs_and_removals_go_on_with_the_next_leader():
                     return None, None
                 assert error.code() in (grpc.StatusCode.UNAVAILABLE,
                                         grpc.StatusCode.FAILED_PRECONDITION), error
-                time.sleep(1)  # a node takes only so many a minute
                 return None, leader_named_by(error)
 
         def is_sent_on():

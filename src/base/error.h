@@ -32,6 +32,7 @@ class Error {
 
     // It may succeed if it is repeated.
     kAborted,  // others have changed the same data meanwhile
+    kCrowded,  // others have the memory that it needs
     kModel,    // a language model failed
 
     // This node cannot do it now.

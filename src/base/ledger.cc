@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <utility>
 
-#include "base/threads/doorbell.h"
 #include "base/threads/slots.h"
 
 namespace kelbrant {
@@ -20,7 +19,11 @@ std::shared_ptr<Account> Ledger::account(const std::string& name) {
 Account::Account(std::shared_ptr<Ledger> ledger, std::string name)
     : ledger_(std::move(ledger)),
       name_(std::move(name)),
-      computing_(std::make_unique<Slots>(static_cast<ptrdiff_t>(ledger_->threads_))) {}
+      computing_(std::make_unique<Slots>(static_cast<ptrdiff_t>(ledger_->threads_))),
+      payer_(*this) {}
+
+Account::Account(std::shared_ptr<const Loan> loan)
+    : ledger_(loan->account_->ledger_), loan_(std::move(loan)), payer_(*loan_->account_) {}
 
 Account::~Account() {
   if (name_.empty()) return;
@@ -70,16 +73,25 @@ void Ledger::serve_waiting() {
   }
 }
 
+// Of so much, what was not lent.
+uint64_t Account::beyond_loan(uint64_t bytes) const {
+  return loan_ ? bytes - std::min(bytes, loan_->bytes_) : bytes;
+}
+
 bool Account::take(uint64_t bytes, uint64_t weight) {
   MutexLock lock(ledger_->mutex_);
-  if (!ledger_->has_room(*this, bytes, weight)) return false;
-  ledger_->add(*this, bytes);
+  const uint64_t more = beyond_loan(taken_ + bytes) - beyond_loan(taken_);
+  if (more > 0 && !ledger_->has_room(payer_, more, weight)) return false;
+  ledger_->add(payer_, more);
+  taken_ += bytes;
   return true;
 }
 
 void Account::give_back(uint64_t bytes) {
   MutexLock lock(ledger_->mutex_);
-  ledger_->remove(*this, bytes);
+  taken_ -= bytes;
+  const uint64_t less = beyond_loan(taken_ + bytes) - beyond_loan(taken_);
+  if (less > 0) ledger_->remove(payer_, less);
 }
 
 bool Holding::grow(uint64_t needed) {
@@ -89,12 +101,6 @@ bool Holding::grow(uint64_t needed) {
     return true;
   }
   return false;
-}
-
-void Holding::take_over(Loan& loan) {
-  const uint64_t bytes = std::exchange(loan.bytes_, 0);
-  granted_ += bytes;
-  held_ += bytes;
 }
 
 void Holding::settle(uint64_t granted) {
@@ -118,15 +124,6 @@ Loan::Loan(std::shared_ptr<Account> account, uint64_t bytes, std::function<void(
     }
     place_ = line.insert(line.end(), this);
   }
-}
-
-std::unique_ptr<Loan> Loan::wait(std::shared_ptr<Account> account, uint64_t bytes,
-                                 const std::stop_token& caller, std::chrono::nanoseconds timeout) {
-  const auto news = std::make_shared<Doorbell>();
-  auto loan = std::make_unique<Loan>(std::move(account), bytes, [news] { news->ring(); });
-  const std::stop_callback on_stop(caller, [&] { news->ring(); });
-  if (!loan->is_granted()) news->wait_for(timeout);
-  return loan->is_granted() ? std::move(loan) : nullptr;
 }
 
 Loan::~Loan() {

@@ -9,19 +9,18 @@
 //   if (!rows.take(bytes)) return fail(too_much());  // given back when `rows` is destroyed
 //
 // Who holds something never waits for more: it is had at once, or refused. Only a `Loan` is waited
-// for, which is asked for before anything is held. So callers cannot wait for each other.
+// for, which is asked for before anything is held, and without a thread. So callers cannot wait for
+// each other.
 
 #pragma once
 
 #include <algorithm>
 #include <atomic>
-#include <chrono>
 #include <cstdint>
 #include <functional>
 #include <list>
 #include <map>
 #include <memory>
-#include <stop_token>
 #include <string>
 #include <thread>
 #include <utility>
@@ -69,13 +68,15 @@ class Ledger : public std::enable_shared_from_this<Ledger> {
 class Account {
  public:
   Account(std::shared_ptr<Ledger> ledger, std::string name);
+  // For one piece of work of the caller who has the loan: it has that before it takes more.
+  explicit Account(std::shared_ptr<const Loan> loan);
   ~Account();
   Account(const Account&) = delete;
 
   const Ledger& ledger() const { return *ledger_; }
 
   // For the threads that work for the caller (base/threads/computing_turn.h).
-  Slots& computing() { return *computing_; }
+  Slots& computing() { return *payer_.computing_; }
 
  private:
   friend class Holding;
@@ -84,13 +85,17 @@ class Account {
 
   bool take(uint64_t bytes, uint64_t weight);
   void give_back(uint64_t bytes);
+  uint64_t beyond_loan(uint64_t bytes) const;
 
   const std::shared_ptr<Ledger> ledger_;
   const std::string name_;
   const std::unique_ptr<Slots> computing_;
+  const std::shared_ptr<const Loan> loan_;
+  Account& payer_;  // that of the loan, or this one
 
   // Guarded by the ledger's mutex.
-  uint64_t held_ = 0;
+  uint64_t taken_ = 0;  // by what is done on this account
+  uint64_t held_ = 0;   // the same as far as nothing was lent for it, and all that is lent
   std::list<Loan*> waiting_;
   std::list<Account*>::iterator place_;  // among those that wait, if it has loans that do
 };
@@ -119,8 +124,6 @@ class Holding {
     held_ += bytes;
     return true;
   }
-  // Has what was lent, and gives it back with the rest.
-  void take_over(Loan& loan);
 
   void give_back(uint64_t bytes) {
     held_ -= bytes;
@@ -128,7 +131,6 @@ class Holding {
   }
 
   uint64_t held() const { return held_; }
-  bool is_free() const { return granted_ == kFree; }
   const Account& account() const { return *account_; }
 
  private:
@@ -157,19 +159,14 @@ class Loan {
   ~Loan();
   Loan(const Loan&) = delete;
 
-  // Waits until there is room. Null if there was none in time, or the caller has gone.
-  static std::unique_ptr<Loan> wait(std::shared_ptr<Account> account, uint64_t bytes,
-                                    const std::stop_token& caller,
-                                    std::chrono::nanoseconds timeout);
-
   bool is_granted() const { return is_granted_; }
 
  private:
-  friend class Holding;
+  friend class Account;
   friend class Ledger;
 
   const std::shared_ptr<Account> account_;
-  uint64_t bytes_;
+  const uint64_t bytes_;
   const std::function<void()> on_grant_;
   std::atomic<bool> is_granted_ = false;
   std::list<Loan*>::iterator place_;  // in the account's line, until it is granted

@@ -81,23 +81,22 @@ TEST(Ledger, WhoeverComesLateHasHisTurnThoughAllOthersWaitForMore) {
   for (const Caller& caller : callers) EXPECT_GT(caller.ended, 30);
 }
 
-TEST(Ledger, ALoanCanBeWaitedForAndKept) {
-  const auto ledger = std::make_shared<Ledger>(10 * kMiB);
-  std::optional<Holding> other(ledger->account());
-  ASSERT_TRUE(other->take(5 * kMiB));
-  std::stop_source gone;
-  gone.request_stop();
-  EXPECT_FALSE(Loan::wait(ledger->account(), 4 * kMiB, gone.get_token(), std::chrono::hours(1)));
-  EXPECT_FALSE(Loan::wait(ledger->account(), 4 * kMiB, {}, std::chrono::milliseconds(1)));
-  {
-    const std::jthread leaves([&] { other.reset(); });
-    Holding keeps(ledger->account());
-    keeps.take_over(*Loan::wait(ledger->account(), 4 * kMiB, {}, std::chrono::hours(1)));
-    EXPECT_EQ(keeps.held(), 4 * kMiB);
-    EXPECT_FALSE(Holding(ledger->account()).take(4 * kMiB));
-    keeps.give_back(4 * kMiB);
-  }
-  EXPECT_TRUE(Holding(ledger->account()).take(5 * kMiB - 1));
+TEST(Ledger, WhatWasLentIsTakenFirst) {
+  const auto ledger = std::make_shared<Ledger>(120 * kMiB);
+  const auto account = ledger->account();
+  auto loan = std::make_shared<Loan>(account, 40 * kMiB, [] {});
+  ASSERT_TRUE(loan->is_granted());
+  Holding other(account);
+  EXPECT_NEAR(take_all(other), 20, 1);
+
+  std::optional<Holding> work(std::make_shared<Account>(std::move(loan)));
+  EXPECT_NEAR(take_all(*work), 40, 1);
+  other.give_back(10 * kMiB);
+  EXPECT_NEAR(take_all(*work), 50, 1);
+  work->give_back(30 * kMiB);
+  EXPECT_NEAR(take_all(other), 20, 1);  // the loan is for this work until it ends
+  work.reset();
+  EXPECT_NEAR(take_all(other), 60, 1);
 }
 
 }  // namespace

@@ -54,8 +54,14 @@ class Call {
   virtual const std::shared_ptr<Account>& account() const = 0;
 
   // Counts such memory until the handler has ended, and a unary call has its reply.
-  // RESOURCE_EXHAUSTED if the caller has too much. A call that keeps nothing yet may wait for it.
+  // RESOURCE_EXHAUSTED if the caller has too much.
   virtual Result<> keep(uint64_t bytes) = 0;
+
+  // For a handler that has changed nothing, and lacks memory only because others have it. It
+  // returns this refusal, and is called again with the same request once there is more; until then
+  // the call has no thread. If the caller cannot have more, the refusal is his answer. Only for
+  // methods with `MethodOptions::may_begin_anew`.
+  virtual Status begin_anew(Status refusal) = 0;
 
   // Passes a value from the gate to the handler, such as the caller's rights. One for each type.
   template <typename T>

@@ -48,6 +48,9 @@ struct MethodOptions {
   // methods that the port's gate does not guard. Runs on an I/O thread: it must not block.
   std::function<Result<>(const Call&)> admits = {};
 
+  // Of a unary call: keeps the request for `Call::begin_anew`.
+  bool may_begin_anew = false;
+
   size_t max_request_bytes = 4 << 20;
   size_t max_reply_bytes = std::numeric_limits<uint32_t>::max();
 

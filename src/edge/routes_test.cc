@@ -98,31 +98,42 @@ TEST(Routes, RefuseRequestsThatOutgrowTheirMemory) {
   }
 }
 
-TEST(Routes, ACallWaitsForMemoryOnlyIfItKeepsNone) {
+TEST(Routes, AHandlerHasMemoryAtOnceOrBeginsAnew) {
   std::atomic<int> served = 0;
   std::latch first_ends(1);
   Routes routes;
-  routes.add_raw("/Keep", CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
+  const auto keep = [&](RawCall& call) -> Result<> {
     const Bytes name = *TRY(call.read());
-    if (name == "greedy") TRY(call.keep(1 << 20));
-    TRY(call.keep(20 << 20));
+    if (const auto kept = call.keep(name == "greedy" ? 60 << 20 : 25 << 20); !kept) {
+      return fail(call.begin_anew(kept.error()));
+    }
     ++served;
     if (name == "first") first_ends.wait();
-    return call.write("");
-  });
+    return call.write(name);
+  };
+  routes.add_raw("/Keep", CallKind::kUnary, {}, keep);
+  routes.add_raw("/Wait", CallKind::kUnary, {.may_begin_anew = true}, keep);
   const TestPort port({.memory = std::make_shared<Ledger>(64 << 20)}, std::move(routes));
   RawHttp2 client(port.address());
-  const uint32_t first = client.open("/Keep");
-  client.send_all(first, framed("first"));
+  const auto open = [&](std::string_view path, std::string_view name) {
+    const uint32_t call = client.open(path);
+    client.send_all(call, framed(name));
+    return call;
+  };
+  const uint32_t first = open("/Wait", "first");
   EXPECT_TRUE(eventually([&] { return served == 1; }));
-  EXPECT_THAT(client.call("/Keep", framed("greedy")).status(), StartsWith("8 Your calls need"));
+  EXPECT_THAT(client.call("/Keep", framed("")).status(), StartsWith("8 Your calls need"));
   // Another caller has an account of his own.
   EXPECT_EQ(RawHttp2(port.address()).call("/Keep", framed("")).status(), "0");
-  const uint32_t second = client.open("/Keep");
-  client.send_all(second, framed("second"));
+  std::vector<uint32_t> later;
+  for (int i = 0; i < 8; ++i) later.push_back(open("/Wait", std::to_string(i)));
   EXPECT_TRUE(client.sync());
+  EXPECT_EQ(served, 2);
   first_ends.count_down();
-  EXPECT_EQ(client.await_end(second).status(), "0");
+  EXPECT_EQ(client.await_end(first).status(), "0");
+  for (const uint32_t call : later) EXPECT_EQ(client.await_end(call).status(), "0");
+  EXPECT_EQ(client[later[5]].body, framed("5"));
+  EXPECT_THAT(client.call("/Wait", framed("greedy")).status(), StartsWith("8 Your calls need"));
 }
 
 // A stream whose handler has returned, and whose writer the test holds.
@@ -201,7 +212,7 @@ TEST(Routes, AnotherThreadMayAnswerAUnaryCall) {
   };
   Routes routes;
   routes.add(kAsk, [&](Call& call, Question, Writer<Answer> writer) -> Result<> {
-    TRY(call.keep(20 << 20));
+    TRY(call.keep(25 << 20));
     const MutexLock lock(mutex);
     open.push_back(std::move(writer));
     return {};
@@ -216,14 +227,13 @@ TEST(Routes, AnotherThreadMayAnswerAUnaryCall) {
   const uint32_t first = ask();
   std::optional<Writer<Answer>> writer = take();
   // What the first call keeps still counts.
-  const uint32_t second = ask();
-  EXPECT_TRUE(client.sync());
-  EXPECT_TRUE((MutexLock(mutex), open.empty()));
+  EXPECT_THAT(client.await_end(ask()).status(), StartsWith("8 "));
   writer->answer(Answer{"late"});
   writer.reset();
   EXPECT_EQ(client.await_end(first).status(), "0");
   EXPECT_EQ(client[first].body, answer("late"));
 
+  const uint32_t second = ask();
   writer = take();
   writer->answer(fail(not_found("no")));
   writer.reset();

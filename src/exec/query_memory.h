@@ -5,7 +5,6 @@
 
 #include <cstdint>
 #include <memory>
-#include <stop_token>
 #include <utility>
 
 #include "base/ledger.h"
@@ -24,44 +23,27 @@ class QueryMemory {
     std::swap(account_, other.account_);
     std::swap(own_, other.own_);
     std::swap(held_, other.held_);
-    std::swap(loan_, other.loan_);
-    std::swap(lent_, other.lent_);
-    std::swap(lacks_room_, other.lacks_room_);
     return *this;
   }
 
   Result<> take(uint64_t bytes) {
-    const uint64_t more = beyond_loan(held_ + bytes) - beyond_loan(held_);
-    if (!own_.take(more)) return refuse(bytes);
+    if (!own_.take(bytes)) return fail(refusal(bytes));
     held_ += bytes;
     return {};
   }
   void give_back(uint64_t bytes) {
-    own_.give_back(beyond_loan(held_) - beyond_loan(held_ - bytes));
+    own_.give_back(bytes);
     held_ -= bytes;
   }
   void clear() { give_back(held_); }
   uint64_t held() const { return held_; }
 
-  // For a query that was refused memory only because others had it, and can begin anew. Gives back
-  // all, and waits until there is enough for nearly all queries. False if there is no use in that.
-  bool await_room(const std::stop_token& caller);
-
-  // Once only little is kept of what was waited for: lets others have the rest.
-  void return_loan();
-
  private:
-  uint64_t beyond_loan(uint64_t bytes) const { return bytes > lent_ ? bytes - lent_ : 0; }
-  // What every query can have if it waits for others.
-  uint64_t most_for_one() const;
-  Result<> refuse(uint64_t bytes);
+  Error refusal(uint64_t bytes) const;
 
   std::shared_ptr<Account> account_;
   Holding own_;
   uint64_t held_ = 0;
-  std::unique_ptr<Loan> loan_;  // for what `await_room` has waited for
-  uint64_t lent_ = 0;
-  bool lacks_room_ = false;  // it was refused what it could have if others had less
 };
 
 // What one operator has taken. Given back when it drops its rows or is destroyed.

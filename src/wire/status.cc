@@ -25,6 +25,7 @@ StatusCode code_for(Error::Code code) {
     case Error::kPermissionDenied:
       return StatusCode::kPermissionDenied;
     case Error::kResourceExhausted:
+    case Error::kCrowded:
       return StatusCode::kResourceExhausted;
     case Error::kCancelled:
       return StatusCode::kCancelled;

@@ -186,6 +186,7 @@ void Exchange::detach() {
   buffer(0);
   if (tab_) --std::exchange(tab_, nullptr)->calls;
   if (!thread_.granted()) thread_.release();
+  room_.reset();
   response_.body() = {};
   call_.cancel(Status{StatusCode::kCancelled, "Cancelled"});
 }
@@ -218,7 +219,8 @@ void Exchange::act() {
     call_.lend(window_.lent());
     watch_progress(news.intake);
   }
-  unread_ = news.finished ? 0 : std::min(news.intake.unread, kCallWindow);
+  const size_t most_unread = news.lacks_room ? news.intake.unread : kCallWindow;
+  unread_ = news.finished ? 0 : std::min(news.intake.unread, most_unread);
   if (!buffer(unread_ + body_size())) call_.cancel(resource_exhausted(kTooMuchHeld));
   if (collects) respond(news, replies);
   watch_reading();
@@ -231,8 +233,17 @@ bool Exchange::buffer(size_t bytes) { return !tab_ || tab_->recount(buffered_, b
 // Takes the call to its next stage if it is ready for it. True if `call_` already has news again.
 bool Exchange::advance(const LiveCall::News& news) {
   if (news.working) return false;
+  if (news.owed) {
+    thread_.leave();
+    return false;
+  }
   if (thread_.granted() || news.finished) thread_.release();
-  if (news.finished) return false;
+  if (news.finished) {
+    room_.reset();
+    if (lent_ > 0) call_.open(nullptr);
+    return false;
+  }
+  if (news.lacks_room) return begin_anew();
   if (stage_ == Stage::kNew && gate_ != nullptr) {
     hand_over(Stage::kAtGate, caller_->gate_threads);
     return false;
@@ -263,6 +274,30 @@ bool Exchange::admit() {
 }
 
 void Exchange::leave_gate() { caller_->at_gate -= std::exchange(at_gate_, 0); }
+
+// Waits until more can be lent to the call than it had. True once it begins anew, or is refused.
+//
+// It first gives back what it had. So all who wait hold no more than their messages, a quarter of
+// what was lent for these, and however many there are, the next one can have a third of the memory.
+bool Exchange::begin_anew() {
+  if (!room_) {
+    const uint64_t most = tab_->account->ledger().size() / 3;
+    const uint64_t had = std::max<uint64_t>(lent_, window_.lent());
+    if (had >= most) {
+      call_.give_up();
+      return true;
+    }
+    window_.close();
+    call_.open(tab_->account);
+    lent_ = std::clamp(2 * had, most / 4, most);
+    room_ = std::make_shared<Loan>(tab_->account, lent_,
+                                   [this] { caller_->waker.wake(shared_from_this()); });
+  }
+  if (!room_->is_granted()) return false;
+  call_.repeat(std::make_shared<Account>(std::exchange(room_, nullptr)));
+  stage_ = Stage::kAdmitted;
+  return true;
+}
 
 bool Exchange::start_handler(const LiveCall::Intake& intake) {
   const Route& route = *target_.route;

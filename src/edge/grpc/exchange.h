@@ -88,6 +88,7 @@ class Exchange final : public Actor, private Job {
   void check_lease();
   void on_lease_checked(const Result<>& outcome);
   bool advance(const LiveCall::News& news);
+  bool begin_anew();
   bool start_handler(const LiveCall::Intake& intake);
   void hand_over(Stage stage, const std::shared_ptr<Account>& threads);
   void run() override;
@@ -107,7 +108,9 @@ class Exchange final : public Actor, private Job {
   size_t unread_ = 0;    // those of the request
   RequestWindow window_;
   ThreadClaim thread_;
-  Slots::Slot turn_;  // to compute, if the call had to wait for it
+  std::shared_ptr<Loan> room_;  // that a call waits for to begin anew
+  uint64_t lent_ = 0;           // the size of the last one
+  Slots::Slot turn_;            // to compute, if the call had to wait for it
   Timer deadline_;
   Timer opening_watch_;   // set while the call waits for the port to open
   Timer lease_watch_;     // set while a stream is open that a gate has let pass

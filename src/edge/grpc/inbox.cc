@@ -120,6 +120,12 @@ Result<std::optional<Bytes>> Inbox::take() {
   return message;
 }
 
+void Inbox::put_back(Bytes message) {
+  prefix_.assign(kMessagePrefixSize, '\0');
+  announced_ = message.size();
+  message_ = std::move(message);
+}
+
 size_t Inbox::assembling() const {
   return has_prefix() && !has_message() && !error_ && !ended_ ? kMessagePrefixSize + announced_ : 0;
 }

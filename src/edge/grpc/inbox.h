@@ -38,6 +38,9 @@ class Inbox {
   // The next message; nothing after the last.
   Result<std::optional<Bytes>> take();
 
+  // Has the only message once more.
+  void put_back(Bytes message);
+
   // Set once the next message is known to be unreadable.
   const std::optional<Status>& error() const { return error_; }
 

@@ -47,6 +47,7 @@ Result<std::optional<Bytes>> LiveCall::read() {
   if (status_) return fail(ended_error());
   Result<std::optional<Bytes>> message = inbox_.take();
   ++taken_;
+  if (route_.options.may_begin_anew && message && *message) request_ = **message;
   memory_.begin_message(lent_.load(std::memory_order_relaxed));
   if (!message) settle(message.error());
   if (route_.streams_requests()) notify();
@@ -55,8 +56,13 @@ Result<std::optional<Bytes>> LiveCall::read() {
 
 Result<> LiveCall::keep(uint64_t bytes) {
   if (memory_.keep(bytes)) return {};
-  return fail(cancelled_ ? Status{StatusCode::kCancelled, "Cancelled"}
-                         : resource_exhausted(kTooMuchHeld));
+  return fail(resource_exhausted(kTooMuchHeld));
+}
+
+Status LiveCall::begin_anew(Status refusal) {
+  MutexLock lock(mutex_);
+  if (route_.options.may_begin_anew) refusal_ = refusal;
+  return refusal;
 }
 
 void LiveCall::send_headers() {
@@ -137,6 +143,18 @@ void LiveCall::begin_work() {
   working_ = true;
 }
 
+void LiveCall::repeat(std::shared_ptr<Account> account) {
+  account_ = std::move(account);
+  MutexLock lock(mutex_);
+  refusal_.reset();
+  inbox_.put_back(std::exchange(request_, {}));
+}
+
+void LiveCall::give_up() {
+  MutexLock lock(mutex_);
+  settle(*refusal_);
+}
+
 LiveCall::News LiveCall::poll(Outbox* collect_into) {
   News news;
   bool unblocks = false;
@@ -148,14 +166,16 @@ LiveCall::News LiveCall::poll(Outbox* collect_into) {
       collect_into->splice(outbox_);
       queued_ = 0;
     }
-    news = {.intake = {.unread = inbox_.unread(),
+    news = {.intake = {.unread = inbox_.unread() + (refusal_ ? request_.size() : 0),
                        .assembling = inbox_.assembling(),
                        .taken = taken_,
                        .ready = inbox_.ready(),
                        .awaited = readers_ > 0,
                        .broken = inbox_.error().has_value(),
                        .partial = inbox_.partial()},
-            .working = working_ || (holds_ > 0 && !route_.streams_replies()),
+            .working = working_,
+            .owed = holds_ > 0 && !route_.streams_replies(),
+            .lacks_room = refusal_.has_value(),
             .headers_due = headers_due_,
             .finished = status_.has_value()};
     if (collect_into != nullptr) news.end = status_;
@@ -191,11 +211,16 @@ void LiveCall::end_gate(Result<> verdict) {
 void LiveCall::end_handler(Result<> outcome) {
   MutexLock lock(mutex_);
   working_ = false;
+  if (refusal_ && !status_) {
+    memory_.release();
+    return notify();
+  }
   if (!outcome) settle(std::move(outcome).error());
   if (holds_ == 0) return end_work();
-  if (!route_.streams_replies()) return;
-  memory_.release();
-  headers_due_ = true;
+  if (route_.streams_replies()) {
+    memory_.release();
+    headers_due_ = true;
+  }
   notify();
 }
 
@@ -218,6 +243,7 @@ void LiveCall::settle(Status status) {
   if (status_) return;
   status_ = std::move(status);
   inbox_.discard();
+  Bytes().swap(request_);
   changed_.notify_all();
   notify();
 }

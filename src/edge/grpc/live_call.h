@@ -39,7 +39,9 @@ class LiveCall final : public RawCall {
 
   struct News {
     Intake intake;
-    bool working = false;       // a gate or a handler has the call, or others owe its one reply
+    bool working = false;       // a gate or a handler has the call
+    bool owed = false;          // others owe its one reply
+    bool lacks_room = false;    // its handler is to be called again once it can have more memory
     bool headers_due = false;   // the handler wants the response to begin
     bool finished = false;      // the status is settled
     std::optional<Status> end;  // the status, once all replies before it were collected
@@ -64,6 +66,7 @@ class LiveCall final : public RawCall {
   std::stop_token stop_token() override;
   const std::shared_ptr<Account>& account() const override { return account_; }
   Result<> keep(uint64_t bytes) override;
+  Status begin_anew(Status refusal) override;
   Result<std::optional<Bytes>> read() override;
   wire::MemoryBudget& request_memory() override { return memory_; }
   void send_headers() override;
@@ -78,6 +81,9 @@ class LiveCall final : public RawCall {
   void receive(ByteView body);
   void end_requests();
   void begin_work();
+  // For a call that lacks room: has its request once more, on an account with more, or ends.
+  void repeat(std::shared_ptr<Account> account);
+  void give_up();
   News poll(Outbox* collect_into);
 
   // Tells the handler to stop. If the call has no final status yet, it gets this one, and queued
@@ -120,6 +126,8 @@ class LiveCall final : public RawCall {
   size_t holds_ GUARDED_BY(mutex_) = 0;
   bool working_ GUARDED_BY(mutex_) = false;
   bool headers_due_ GUARDED_BY(mutex_) = false;
+  Bytes request_ GUARDED_BY(mutex_);                  // of a method that may begin anew
+  std::optional<Status> refusal_ GUARDED_BY(mutex_);  // of a call that is to begin anew
   bool owner_woken_ GUARDED_BY(mutex_) = false;
   std::optional<Status> status_ GUARDED_BY(mutex_);
   std::stop_source stop_ GUARDED_BY(mutex_){std::nostopstate};

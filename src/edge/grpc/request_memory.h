@@ -21,17 +21,19 @@ class RequestMemory final : public wire::MemoryBudget {
   // the message has for decoding it.
   void begin_message(uint64_t lent);
 
-  // Until `release`. Waits for a while if the call holds nothing so far.
+  // Until `release`.
   bool keep(uint64_t bytes);
 
-  void release() { held_.reset(); }
+  void release() {
+    held_.reset();
+    decoded_ = 0;
+  }
 
  private:
   bool grant(size_t bytes) override;
 
   Call& call_;
   std::optional<Holding> held_;  // once there is something to count
-  bool has_loan_ = false;
   uint64_t lent_ = 0;
   uint64_t decoded_ = 0;  // beyond what was lent
 };

@@ -24,7 +24,12 @@ class ThreadClaim {
   // Asks for a thread on this account. If there is none yet, the owner is woken when it should ask
   // again.
   bool ask(const std::shared_ptr<Account>& threads);
+
+  // Whether the call is worked on, with its thread or, after `leave`, by others.
   bool granted() const { return granted_; }
+
+  // Gives back the thread. The call still counts as one of its connection that is worked on.
+  void leave() { thread_.reset(); }
 
   // Whether the account has all the threads that it may have now.
   bool is_in_line() const { return thread_ && !granted_; }

@@ -60,12 +60,7 @@ Result<ExecOutcome> execute_write(std::span<const cypher::LogicalPlan> statement
       return run.batches_applied() > 0;
     }();
     if (outcome) return {};
-    if (!has_applied) {
-      const bool lacks_memory = outcome.error().code() == Error::kResourceExhausted;
-      ComputingTurn::pass_on();
-      if (lacks_memory && context.memory.await_room(context.stop)) return fail(changed_meanwhile());
-      return fail(outcome.error());
-    }
+    if (!has_applied) return fail(outcome.error());
     // Chunks that are committed already must not be repeated: neither here, nor by a caller whom
     // the details of the error would send to another node.
     outcome = fail(Error::unclear(outcome.error().code(), outcome.error().message()));

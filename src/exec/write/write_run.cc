@@ -469,7 +469,6 @@ Result<> WriteRun::commit(Overlay& staged, KeptMemory& kept, const Bytes& reques
   // While it waits for others, and they apply it, only its bytes are kept.
   Bytes encoded = TRY(build(staged, request_id, answer, reads));
   if (encoded.size() < kept.bytes()) kept.give_back(kept.bytes() - encoded.size());
-  context_.memory.return_loan();
 
   if (!target_.gate.secure()) {
     rivize::Txn now = context_.store.begin();

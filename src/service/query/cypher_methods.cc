@@ -153,8 +153,8 @@ class Cypher {
 
     const auto plan = plans_->plan(request.query, call.stop_token(), call.account());
     const bool is_faulty = !plan && plan.error().code() == Error::kInvalidArgument;
-    if (!plan && !is_faulty) return fail(plan.error());
     const bool writes = plan ? (*plan)->write() : exec::may_write(request.query);
+    if (!plan && !is_faulty) return fail(refusal(call, writes, plan.error()));
     if (writes && plan) TRY(check_may_write(call));
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
@@ -174,8 +174,10 @@ class Cypher {
       options.scope = writes ? filter->write_scope() : filter->read_scope_without_packs();
     }
 
-    auto outcome = TRY(is_global ? cluster::cypher_fanout(shards, **plan, params, options)
-                                 : shards.front()->execute(**plan, params, options));
+    auto done = is_global ? cluster::cypher_fanout(shards, **plan, params, options)
+                          : shards.front()->execute(**plan, params, options);
+    if (!done) return fail(refusal(call, writes, done.error()));
+    exec::ExecOutcome outcome = std::move(*done);
     if (outcome.first_answer) return answer_again(*outcome.first_answer);
 
     pb::CypherResponse reply{.columns = std::move(outcome.columns)};
@@ -193,8 +195,14 @@ class Cypher {
     // The reply is as large as the rows were, and stays until it is encoded.
     const uint64_t size = outcome.memory.held();
     outcome.memory.clear();
-    TRY(call.keep(size));
+    if (const auto kept = call.keep(size); !kept && !writes) return fail(kept.error());
     return reply;
+  }
+
+  // A script that writes, and has not yet, waits for memory that others have.
+  static edge::Status refusal(edge::Call& call, bool writes, const Error& error) {
+    const bool may_wait = writes && error.code() == Error::kCrowded && !error.may_be_done();
+    return may_wait ? call.begin_anew(error) : edge::Status(error);
   }
 
   const std::shared_ptr<Coordinator> coordinator_;
@@ -206,7 +214,8 @@ class Cypher {
 }  // namespace
 
 void cypher_methods(const Collaborators& node, edge::Routes& routes) {
-  routes.add(pb::QueryService::kExecuteCypher, std::bind_front(&Cypher::execute, Cypher(node)));
+  routes.add(pb::QueryService::kExecuteCypher, std::bind_front(&Cypher::execute, Cypher(node)),
+             {.may_begin_anew = true});
 }
 
 }  // namespace kelbrant::service

@@ -193,6 +193,7 @@ TEST_F(CoordinatorTest, ARelationshipBetweenTwoShardsIsOneAndBelongsToTheFirst) 
   shards_[0].put(exec::entity(1, "Ada"));
   shards_[0].put(exec::entity(2, "Bob"));
   shards_[0].put(likes);
+  shards_[1].put(exec::entity(1, "Ada"));
   shards_[1].put(exec::entity(2, "Bob"));
   shards_[1].put({pb::Effect::mirror(graph::inverse_edge_mirror(2, likes, "RELATES_TO"))});
 
@@ -203,8 +204,20 @@ TEST_F(CoordinatorTest, ARelationshipBetweenTwoShardsIsOneAndBelongsToTheFirst) 
                 "{limit: 5}) YIELD relationship AS r RETURN r.fact"),
             "r.fact\n\"Ada likes Bob\"");
 
-  // With the target's group it is found there, but a change would be lost.
+  // Patterns find it with the source's shard alone, from whichever end they start.
+  const auto source = shards_[0].engine();
   const auto target = shards_[1].engine();
+  for (const std::string pattern :
+       {"(a)-[r]->(b)", "(a)-[r]->(b:Entity)", "(a)-[r]->(b {name: 'Bob'})", "(b)<-[r]-(a)",
+        "(a {name: 'Ada'})-[r]-(b)", "(b {name: 'Bob'})-[r]-(a)", "(b)<-[r*1..2]-(a)"}) {
+    SCOPED_TRACE(pattern);
+    const std::string script = "MATCH " + pattern + " RETURN b.name";
+    EXPECT_EQ(ask(script), "b.name\n\"Bob\"");
+    EXPECT_EQ(must(source->execute(script)).rows.size(), 1);
+    EXPECT_EQ(must(target->execute(script)).rows.size(), 0);
+  }
+
+  // With the target's group it is found there by its uuid, but a change would be lost.
   EXPECT_EQ(must(target->execute(by_uuid + "RETURN r.fact")).rows.size(), 1);
   for (const std::string_view change :
        {"SET r.x = 1", "DELETE r",

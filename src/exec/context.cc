@@ -44,7 +44,8 @@ Result<EdgeRef> ExecContext::find_edge(const Uuid16& uuid) {
 }
 
 Result<bool> ExecContext::is_copy(const Edge& edge) {
-  if (!edge.record.group_id.empty()) return false;  // copies have none
+  if (!edge.record.group_id.empty() || edge.record.dst_shard) return false;  // copies have neither
+  if (overlay.edge(edge.uuid)) return false;  // only what belongs here can be staged
   return !TRY(graph::owns_edge(at(), edge.uuid));
 }
 

@@ -62,9 +62,9 @@ class ExecContext {
   // counts only on the one that it belongs to.
   Result<EdgeRef> find_edge(const Uuid16& uuid);
 
-  // Whether the stored relationship is only a copy that helps to find it from its target. It
-  // belongs to the shard of its source, which sends it again, so that a change of the copy would be
-  // lost.
+  // Whether the relationship is only a copy, by which it is found on the shard of its target, too.
+  // It belongs to the shard of its source, which sends it again, so that a change of the copy would
+  // be lost.
   Result<bool> is_copy(const Edge& edge);
 
   // `load_node` for a scan that has looked up the node's row already.

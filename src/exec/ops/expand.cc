@@ -103,12 +103,13 @@ struct Hop {
   NodeRef node;
 };
 
-// Null if the caller may not see the edge or the node at its other end.
+// Null if the caller may not see the edge or the node at its other end, and for copies: they are
+// listed at their target alone, so patterns would find them from one end and not from the other.
 Result<Hop> load_hop(ExecContext& context, const Neighbor& neighbor) {
   NodeRef node = TRY(context.load_node(neighbor.other));
   if (!node) return Hop{};
   EdgeRef edge = TRY(context.load_edge(neighbor.edge));
-  if (!edge || !context.is_visible(edge->record)) return Hop{};
+  if (!edge || !context.is_visible(edge->record) || TRY(context.is_copy(*edge))) return Hop{};
   return Hop{std::move(edge), std::move(node)};
 }
 

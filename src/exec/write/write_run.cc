@@ -89,9 +89,7 @@ Result<EdgeRef> WriteRun::edge_before(const Uuid16& edge) {
 // The same for what is about to be changed or deleted by itself.
 Result<EdgeRef> WriteRun::own_edge_before(const Uuid16& uuid) {
   EdgeRef edge = TRY(edge_before(uuid));
-  if (edge && !context_.overlay.edge(uuid) && TRY(context_.is_copy(*edge))) {
-    return fail(belongs_elsewhere());
-  }
+  if (edge && TRY(context_.is_copy(*edge))) return fail(belongs_elsewhere());
   return edge;
 }
 

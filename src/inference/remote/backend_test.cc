@@ -409,6 +409,25 @@ TEST(RemoteBackend, HoldsItselfBackAtABusyEndpoint) {
   EXPECT_OK(build(idle.profile(BackendKind::kOpenAiCompat))->chat(question("Who?"), {}));
 }
 
+TEST(RemoteBackend, AnswersSearchesAfterAnOutageThoughAChatHangs) {
+  const ModelServer server;
+  const auto backend = build(server.profile(BackendKind::kOpenAiCompat));
+  server.set_script({{{"status", 503}}});
+  for (int i = 0; i < 6; ++i) EXPECT_FALSE(backend->embed({"Who?"}, {.has_alternative = true}));
+  server.set_script({{{"route", "chat"}, {"delay", 600}}});
+  std::stop_source stop;
+  const Thread chat(
+      "chat", [&] { EXPECT_FALSE(backend->chat(question("Who?"), {.stop = stop.get_token()})); });
+  EXPECT_TRUE(eventually([&] { return server.requests().back()["route"] == "chat"; }));
+  std::atomic<bool> is_answered = false;
+  const Thread search("search", [&] {
+    EXPECT_OK(backend->embed({"Who?"}, {.urgent = true}));
+    is_answered = true;
+  });
+  EXPECT_TRUE(eventually([&] { return is_answered.load(); }));
+  stop.request_stop();
+}
+
 TEST(RemoteBackend, RefusesProfilesThatCannotWork) {
   const ScopedEnv empty("KELBRANT_TEST_API_KEY", ""), other("KELBRANT_TEST_SECRET", "s");
   const InferenceProfile cases[] = {

@@ -25,7 +25,7 @@ FailedAttempt status_failure(std::string_view context, int status, std::string_v
                              std::string_view secret) {
   FailedAttempt failure(http::status_error(context, status, body, secret));
   failure.status = status;
-  if (failure.error.retryable()) failure.outcome = Governor::Outcome::kOverloaded;
+  if (status == 429) failure.outcome = Governor::Outcome::kTooMany;
   return failure;
 }
 

@@ -69,7 +69,10 @@ std::optional<Governor::Slot> Governor::enter(Length length, const CallOptions& 
   admit_waiters();
   while (!waiter->slot && !options.stop.stop_requested()) {
     ComputingTurn::pass_on();
-    waiter->admitted.wait(mutex_);
+    // No search that hangs tells when its place is free.
+    const auto oldest = searches_in_flight_.empty() ? Clock::now() : *searches_in_flight_.begin();
+    waiter->admitted.wait_until(mutex_, oldest + hangs_after_);
+    admit_waiters();
   }
   --waiting_;
   waiter->has_left = true;
@@ -77,34 +80,43 @@ std::optional<Governor::Slot> Governor::enter(Length length, const CallOptions& 
 }
 
 void Governor::admit_waiters() {
-  while (in_flight_ < limit_) {
+  const Clock::time_point now = Clock::now();
+  searches_in_flight_.erase(searches_in_flight_.begin(),
+                            searches_in_flight_.upper_bound(now - hangs_after_));
+  while (searches_in_flight_.size() + others_in_flight_ < limit_) {
     const bool others_may = !others_.empty() && (limit_ == 1 || others_in_flight_ + 1 < limit_);
     if (searches_.empty() && !others_may) return;
     const bool is_search = !others_may || (!searches_.empty() && overtaken_ < kMostOvertaking);
     const std::shared_ptr<Waiter> next = (is_search ? searches_ : others_).pop();
     if (next->has_left) continue;
     overtaken_ = is_search && !others_.empty() ? overtaken_ + 1 : 0;
-    ++in_flight_;
-    if (!is_search) ++others_in_flight_;
-    next->slot = Slot{is_search, epoch_};
+    if (is_search) {
+      searches_in_flight_.insert(now);
+    } else {
+      ++others_in_flight_;
+    }
+    next->slot = Slot{is_search, now};
     next->admitted.notify_one();
   }
 }
 
 void Governor::leave(Slot slot, Outcome outcome) {
   const MutexLock lock(mutex_);
-  --in_flight_;
-  if (!slot.is_of_search) --others_in_flight_;
+  if (slot.is_of_search) {
+    searches_in_flight_.extract(slot.since);  // if it still has its place
+  } else {
+    --others_in_flight_;
+  }
   if (outcome == Outcome::kServed) {
     if (limit_ < ceiling_ && ++served_ >= limit_) {
       ++limit_;
       served_ = 0;
     }
-  } else if (outcome == Outcome::kOverloaded && slot.epoch == epoch_) {
+  } else if (outcome == Outcome::kTooMany && slot.since >= halved_at_) {
     // The other requests in flight were sent under the old limit, and must not halve it again.
     limit_ = std::max(limit_ / 2, 1U);
     served_ = 0;
-    ++epoch_;
+    halved_at_ = Clock::now();
   }
   admit_waiters();
 }

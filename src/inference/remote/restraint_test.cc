@@ -28,7 +28,7 @@ TEST(Governor, HalvesOnceForTheRequestsThatFailTogether) {
   Governor governor(8);
   std::vector<Governor::Slot> slots;
   for (int i = 0; i < 8; ++i) slots.push_back(enter_as_search(governor));
-  for (const Governor::Slot slot : slots) governor.leave(slot, Outcome::kOverloaded);
+  for (const Governor::Slot slot : slots) governor.leave(slot, Outcome::kTooMany);
 
   // Four may enter now, and a fifth only once one of them has left.
   slots.clear();
@@ -51,6 +51,16 @@ TEST(Governor, KeepsAPlaceForSearches) {
 
   Governor narrow(1);
   EXPECT_TRUE(may_enter(narrow, Length::kLong, false));
+}
+
+TEST(Governor, KeepsNoPlaceForASearchThatHangs) {
+  Governor governor(1, std::chrono::milliseconds(20));
+  const Governor::Slot hanging = enter_as_search(governor);
+  const Governor::Slot chat = *governor.enter(Length::kLong, {});
+  governor.leave(hanging, Outcome::kNeither);
+  EXPECT_FALSE(may_enter(governor, Length::kShort, true));
+  governor.leave(chat, Outcome::kNeither);
+  EXPECT_TRUE(may_enter(governor, Length::kShort, true));
 }
 
 TEST(Governor, LetsEverybodyHaveATurn) {

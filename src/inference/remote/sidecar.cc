@@ -87,13 +87,13 @@ class Sidecar : public Provider {
     auto reply = channel_.call(method, request, options);
     if (reply) return std::move(*reply);
     const wire::Status& status = reply.error();
-    const bool overloaded = status.code == wire::StatusCode::kUnavailable ||
-                            status.code == wire::StatusCode::kResourceExhausted;
+    const bool too_many = status.code == wire::StatusCode::kResourceExhausted;
+    const bool timed_out = status.code == wire::StatusCode::kDeadlineExceeded;
     FailedAttempt failure(InferError::backend(
         fmt::format("{}: {}", kSidecar, http::redacted(status.message(), profile_.api_key)),
-        overloaded || status.code == wire::StatusCode::kDeadlineExceeded));
-    failure.timed_out = status.code == wire::StatusCode::kDeadlineExceeded;
-    if (overloaded) failure.outcome = Governor::Outcome::kOverloaded;
+        too_many || timed_out || status.code == wire::StatusCode::kUnavailable));
+    failure.timed_out = timed_out;
+    if (too_many) failure.outcome = Governor::Outcome::kTooMany;
     return fail(std::move(failure));
   }
 

@@ -22,7 +22,7 @@ using inference::SharedBackend;
 // Somebody waits for the answer.
 const inference::CallOptions kUrgent{.urgent = true};
 
-// Those who ask in vain again and again would otherwise take all places at the provider.
+// Whoever finds out whether an outage is over waits no longer than that.
 constexpr std::chrono::seconds kPatienceInOutage{30};
 
 std::unexpected<SearchInferError> unsupported(std::string reason) {

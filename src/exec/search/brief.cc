@@ -9,6 +9,9 @@
 #include <utility>
 #include <vector>
 
+#include <fmt/core.h>
+
+#include "base/text/excerpt.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
 #include "graph/text/fields.h"
@@ -18,6 +21,19 @@
 
 namespace kelbrant::exec::search {
 namespace {
+
+using Weights = std::map<std::string, float, std::less<>>;
+
+// Of the query's terms.
+Result<Weights> weights_of(std::string_view query, index::TextIndex& index,
+                           const graph::AclFilter& episodes) {
+  Weights weights;
+  for (const auto& [term, _] :
+       graph::term_freqs(query) | std::views::take(index::Query::kMostTerms)) {
+    weights[term] = TRY(index::term_idf(index, graph::fields::kEpisodeContent, term, episodes));
+  }
+  return weights;
+}
 
 struct Sentence {
   std::string text;
@@ -50,12 +66,7 @@ Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFi
                                      std::span<const std::string_view> texts,
                                      std::string_view query, size_t sentences,
                                      const std::stop_token& caller) {
-  std::map<std::string, float, std::less<>> weights;
-  for (const auto& [term, _] :
-       graph::term_freqs(query) | std::views::take(index::Query::kMostTerms)) {
-    weights[term] = TRY(index::term_idf(index, graph::fields::kEpisodeContent, term, episodes));
-  }
-
+  const Weights weights = TRY(weights_of(query, index, episodes));
   std::set<std::string> asked;
   for (std::string_view rest = query; !rest.empty();) asked.insert(wording(take_sentence(rest)));
 
@@ -82,6 +93,53 @@ Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFi
     brief += sentence.text;
   }
   return brief;
+}
+
+Result<std::string> passage_about(const ExecContext& view, std::string_view text,
+                                  std::string_view query) {
+  // In bytes, since a token has about as many in any script. Small models read 512 tokens, with the
+  // query among them.
+  constexpr size_t kReadByAll = 1000;
+  constexpr size_t kMost = 2000;
+  constexpr size_t kMostOfBeginning = 500;
+  // Pieces need no marks between sentences, which tables and some scripts do not have.
+  constexpr size_t kPieceCharacters = 50;
+  constexpr size_t kPieces = 6;  // that are looked at together
+
+  text = trim_white_space(text);
+  if (text.size() <= kReadByAll || !view.text_index) return std::string(first_bytes(text, kMost));
+  const Weights weights = TRY(weights_of(query, *view.text_index, view.scope.filter()));
+
+  struct Said {
+    float weight;
+    size_t piece;
+  };
+  std::map<std::string_view, Said> said;  // in the last pieces, by term
+  std::vector<size_t> pieces;             // where each begins
+  size_t begin = 0;
+  float most = 0;
+  for (std::string_view rest = text; !rest.empty() && !view.stop.stop_requested();) {
+    const size_t piece = pieces.size();
+    pieces.push_back(text.size() - rest.size());
+    const std::string_view words = first_words(rest, kPieceCharacters);
+    for (const std::string& term : graph::tokenize(words)) {
+      const auto weight = weights.find(term);
+      if (weight != weights.end()) said[weight->first] = {weight->second, piece};
+    }
+    std::erase_if(said, [&](const auto& term) { return term.second.piece + kPieces <= piece; });
+    float score = 0;
+    for (const auto& [_, term] : said) score += term.weight;
+    if (score > most) {
+      most = score;
+      begin = pieces[piece - std::min(piece, kPieces - 1)];
+    }
+    rest.remove_prefix(std::min(rest.find_first_not_of(' ', words.size()), rest.size()));
+  }
+
+  const std::string_view passage =
+      first_bytes(text.substr(begin), kMost - std::min(begin, kMostOfBeginning));
+  if (begin == 0) return std::string(passage);
+  return fmt::format("{}\n{}", passage, first_bytes(text.substr(0, begin), kMost - passage.size()));
 }
 
 }  // namespace kelbrant::exec::search

@@ -1,4 +1,4 @@
-// A summary without a model: the sentences of some texts that say most about a query.
+// What texts say about a query, found without a model.
 
 #pragma once
 
@@ -8,6 +8,7 @@
 #include <string>
 #include <string_view>
 
+#include "exec/context.h"
 #include "graph/acl.h"
 #include "index/text/text_index.h"
 
@@ -22,5 +23,11 @@ Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFi
                                      std::span<const std::string_view> texts,
                                      std::string_view query, size_t sentences,
                                      const std::stop_token& caller);
+
+// What a model is to read of a text that may be long. It begins where most of the query is said
+// within a sentence or two, and the text's own beginning follows: wherever the model stops reading,
+// it misses what matters least.
+Result<std::string> passage_about(const ExecContext& view, std::string_view text,
+                                  std::string_view query);
 
 }  // namespace kelbrant::exec::search

@@ -1,5 +1,6 @@
 // What a search does with the candidates of its legs.
 
+#include <algorithm>
 #include <bit>
 #include <chrono>
 #include <limits>
@@ -8,6 +9,7 @@
 #include <fmt/ranges.h>
 
 #include "base/testing/manual_clock.h"
+#include "base/text/excerpt.h"
 #include "exec/search/adjustments.h"
 #include "exec/search/brief.h"
 #include "exec/search/clues.h"
@@ -178,18 +180,49 @@ TEST_F(RankingTest, AModelJudgesTheTexts) {
   model.scores = {-2, 0.5F, -1};
   EXPECT_EQ(reranked(by_model, legs), "2 0.5, 3 -1, 1 -2");
   EXPECT_EQ(model.asked, "Ada\nAn engineer.|Ada moves.|Ada said so");
-  // Names are the beginnings of turns.
-  pb::NodeRecord turn =
-      episode(2, fmt::format("It leaves at 9. {:A>9999}. It is about the query.", ""), 1);
-  turn.name = "AAA";
-  shard.put(turn);
-  reranked(by_model, legs);
-  EXPECT_EQ(model.asked, fmt::format("Ada\nAn engineer.|It leaves at 9. {:A>484}\n"
-                                     "It is about the query.|Ada said so",
-                                     ""));
   model.scores = {1};
   EXPECT_EQ(reranked(by_model, legs),
             "inference backend error: cross-encoder returned 1 scores for 3 candidates");
+}
+
+TEST_F(RankingTest, AModelIsShownWhereALongTextSpeaksOfTheQuery) {
+  // The model may stop reading soon.
+  constexpr size_t kReadCharacters = 310;
+  struct Case {
+    std::string_view query;
+    size_t before;
+    std::string_view around;
+    std::string_view said;
+  };
+  const Case cases[] = {
+      {"The notice period of the lease is four months.", 3000, "The lease of a lease is a lease. ",
+       "The notice period of the lease is four months."},
+      {"When does the train leave?", 800, "train,train,", "\"train leaves\":\"at nine\""},
+      {"列車は何時に出ますか", 3000, "庭にはりんごの木があります。", "列車は九時に出ます。"},
+  };
+  model.scores = {1};
+  for (const auto& [query, before, around, said] : cases) {
+    std::string filler;
+    while (filler.size() < before) filler += around;
+    const std::string text = fmt::format("Dear Ada! {}{}{}", filler, said, filler);
+    pb::NodeRecord review = episode(2, text, 1);
+    review.labels = {graph::labels::kReview};
+    pb::NodeRecord summarized = entity(3, "Bob");
+    summarized.summary = text;
+    shard.put(episode(1, text, 1));
+    shard.put(review);
+    shard.put(summarized);
+    shard.put(fact(4, 1, 3, text));
+    for (const Candidate& candidate : {node(1, 1), node(2, 1), node(3, 1), edge(4, 1)}) {
+      SearchContext context = this->context();
+      must(rerank(context, {{.kind = RerankerKind::kCrossEncoder}}, {{{"a", {candidate}}}}, query,
+                  "g1"));
+      EXPECT_THAT(std::string(first_characters(model.asked, kReadCharacters)), HasSubstr(said));
+      EXPECT_THAT(model.asked, HasSubstr("Dear Ada!"));
+      EXPECT_LE(model.asked.size(), 2001);
+      EXPECT_GE(model.asked.size(), std::min<size_t>(text.size(), 1990));
+    }
+  }
 }
 
 TEST_F(RankingTest, ValidFactsLeadWhateverTheirScores) {

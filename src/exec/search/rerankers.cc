@@ -12,7 +12,6 @@
 
 #include <fmt/core.h>
 
-#include "base/text/excerpt.h"
 #include "exec/search/brief.h"
 #include "exec/search/fusion_slots.h"
 #include "exec/search/legs.h"
@@ -203,24 +202,8 @@ Result<std::vector<RankedResult>> by_episode_mentions(SearchContext& context,
   });
 }
 
-// A turn; if it is longer than what models read, its beginning and the sentences that say most
-// about the query. Long sentences have the most words of it, and could crowd out a short answer.
-std::string passage_of(ExecContext& view, std::string_view turn, std::string_view query) {
-  constexpr size_t kMostCharacters = 2000;
-  constexpr size_t kBeginCharacters = 500;
-  constexpr size_t kMostSentences = 16;
-  const std::string_view begin = first_characters(turn, kMostCharacters);
-  if (begin.size() == turn.size() || !view.text_index) return std::string(begin);
-  const std::string brief = extractive_brief(*view.text_index, view.scope.filter(),
-                                             std::span(&turn, 1), query, kMostSentences, view.stop)
-                                .value_or("");
-  if (brief.empty()) return std::string(begin);
-  const std::string passage =
-      fmt::format("{}\n{}", first_characters(turn, kBeginCharacters), brief);
-  return std::string(first_characters(passage, kMostCharacters));
-}
-
-Result<std::string> text_of(ExecContext& view, const Candidate& candidate, std::string_view query) {
+// What a candidate says. A turn and a review say what was written, and their names less.
+Result<std::string> text_of(ExecContext& view, const Candidate& candidate) {
   if (candidate.kind == ResultKind::kEdge) {
     const EdgeRef edge = TRY(view.load_edge(candidate.uuid));
     if (!edge) return "";
@@ -229,9 +212,10 @@ Result<std::string> text_of(ExecContext& view, const Candidate& candidate, std::
   const NodeRef node = TRY(view.load_node(candidate.uuid));
   if (!node) return "";
   const pb::NodeRecord& record = node->record;
-  if (graph::fields::field_of(&record) == graph::fields::kEpisodeContent) {
+  const auto field = graph::fields::field_of(&record);
+  if (field == graph::fields::kEpisodeContent || field == graph::fields::kReviewContent) {
     const std::string* const content = graph::text_at(record.attributes, graph::kContent);
-    if (content && !content->empty()) return passage_of(view, *content, query);
+    if (content && !content->empty()) return *content;
   }
   return record.summary.empty() ? record.name : record.name + '\n' + record.summary;
 }
@@ -251,7 +235,8 @@ Result<std::vector<RankedResult>> by_model(SearchContext& context, std::string_v
   std::vector<std::string> texts;
   texts.reserve(pool.size());
   for (const Candidate& candidate : pool) {
-    texts.push_back(TRY(text_of(context_of(candidate).view, candidate, query)));
+    ExecContext& view = context_of(candidate).view;
+    texts.push_back(TRY(passage_about(view, TRY(text_of(view, candidate)), query)));
     TRY(context.memory().take(texts.back().size()));
   }
   const std::vector<float> scores = TRY(model->rerank(query, texts));

@@ -1,6 +1,7 @@
 """Dreams find what is there, once, and change nothing when models or nodes fail."""
 
 import json
+import signal
 import uuid
 
 from harness import (Cluster, ModelServer, Node, accepts, check, configure, eventually, expect,
@@ -68,6 +69,21 @@ def a_model_that_does_not_answer_costs_no_episode():
         remember(call, 20)
         expect(dream(call, CONSOLIDATION, end=FAILED).attempt, 5)
         expect(consolidated(call), 0)
+
+
+@check
+def a_restart_is_no_failed_run():
+    with node_with_models() as (node, models, call):
+        models.script({"schema": "ConsolidationVerdict", "delay": 600, "times": 1})
+        remember(call, 20)
+        job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid
+        eventually(lambda: windows(models))
+        expect(status(call, job).attempt, 1)
+        node.process.terminate()
+        expect(node.process.wait(), -signal.SIGTERM)
+        node.start()
+        # The lease of the step is not over yet.
+        expect(status(call, job).attempt, 0)
 
 
 def leads(node):

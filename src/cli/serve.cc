@@ -1,10 +1,13 @@
 #include "cli/serve.h"
 
+#include <atomic>
+#include <chrono>
 #include <csignal>
 #include <cstdlib>
 #include <memory>
 #include <ranges>
 #include <string_view>
+#include <thread>
 #include <utility>
 
 #include <fmt/format.h>
@@ -12,6 +15,7 @@
 #include <unistd.h>
 
 #include "base/log.h"
+#include "base/threads/thread.h"
 #include "cli/config/file.h"
 #include "cli/serve_args.h"
 #include "node/bare_node.h"
@@ -61,13 +65,48 @@ Result<std::unique_ptr<edge::Server>> start(node::Node& node) {
   return node::bring_up(node);
 }
 
+// Waits until the process is asked to end, and tells by which signal. The next one ends it at once.
+int wait_for_end() {
+  static std::atomic<int> asked = 0;
+  struct sigaction action{};
+  action.sa_handler = [](int signal) {
+    asked = signal;
+    asked.notify_one();
+  };
+  action.sa_flags = SA_RESTART | static_cast<int>(SA_RESETHAND);
+  for (const int request : {SIGINT, SIGTERM}) {
+    struct sigaction before{};
+    ::sigaction(request, nullptr, &before);
+    // Shells let their background jobs ignore SIGINT.
+    if (before.sa_handler != SIG_IGN) ::sigaction(request, &action, nullptr);
+  }
+  asked.wait(0);
+  return asked;
+}
+
+[[noreturn]] void end_by(int signal) {
+  std::raise(signal);
+  ::_exit(128 + signal);  // the first process of a container survives its own signals
+}
+
+// What is stored survives any end. Only dreams are worth a moment, and without a majority of its
+// nodes a shard writes no more.
+[[noreturn]] void end(node::Node& node, int signal) {
+  const Thread limit("kelbrant-end", [signal] {
+    std::this_thread::sleep_for(std::chrono::seconds(3));
+    end_by(signal);
+  });
+  node.end_dreams();
+  end_by(signal);
+}
+
 // Ends the process if the node cannot serve, without waiting for the threads that were started: one
 // may be asking a model, which can take minutes. What is stored survives that as it does a kill.
 [[noreturn]] void serve(node::NodeConfig config, std::shared_ptr<node::ConsoleServer> console) {
   node::Node node(std::move(config));
   node.console = std::move(console);
   const auto server = start(node);
-  while (server) ::pause();
+  if (server) end(node, wait_for_end());
   const Error& error = server.error();
   std::_Exit(
       refuse(error.message(), error.code() == Error::kInvalidArgument ? kUsageError : kFailure));

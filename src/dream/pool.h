@@ -42,7 +42,10 @@ class DreamPoolThreads {
   explicit DreamPoolThreads(DreamCollaborators collaborators);
 
   // Cancels model calls. Work that was not committed is done again by the next leader.
-  ~DreamPoolThreads() { stop_.request_stop(); }
+  ~DreamPoolThreads() { request_stop(); }
+
+  // Does not wait for the threads, so that those of several shards can end at once.
+  void request_stop() { stop_.request_stop(); }
 
  private:
   std::stop_source stop_;

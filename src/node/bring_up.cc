@@ -85,7 +85,13 @@ Result<> start_parts(Node& node) {
 }  // namespace
 
 Node::~Node() {
+  end_dreams();
   while (!workers.empty()) workers.pop_back();
+}
+
+void Node::end_dreams() {
+  for (dream::DreamPoolThreads& of_shard : dreams) of_shard.request_stop();
+  dreams.clear();
 }
 
 Result<std::unique_ptr<edge::Server>> bring_up(Node& node) {

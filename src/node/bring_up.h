@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <chrono>
+#include <list>
 #include <memory>
 #include <optional>
 #include <string>
@@ -13,6 +14,7 @@
 #include <vector>
 
 #include "base/result.h"
+#include "dream/pool.h"
 #include "edge/listener.h"
 #include "edge/routes.h"
 #include "edge/server.h"
@@ -49,6 +51,10 @@ struct Node {
     return *worker;
   }
 
+  // A dream job counts the steps that its node did not survive, and is given up after some. This
+  // takes back those that are under way: call it before an end that somebody wants.
+  void end_dreams();
+
   NodeConfig config;                         // with TLS, its peers' addresses are https
   std::shared_ptr<const raft::NodeTls> tls;  // null without TLS
 
@@ -62,6 +68,7 @@ struct Node {
   std::vector<std::shared_ptr<exec::Engine>> shards;  // in ascending order
   edge::Routes routes;                                // for methods of no service
   std::vector<std::shared_ptr<void>> workers;         // made by `keep`
+  std::list<dream::DreamPoolThreads> dreams;          // one for each shard
 };
 
 // Binds the port, starts the parts and serves. The node must outlive the server.

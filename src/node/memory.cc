@@ -184,7 +184,7 @@ void start_dreams(Node& node) {
   const auto policies =
       std::make_shared<const dream::DreamPolicies>(node.handles.meta, node.handles.settings);
   for (const auto& engine : node.shards) {
-    node.keep<dream::DreamPoolThreads>(dream::DreamCollaborators{
+    node.dreams.emplace_back(dream::DreamCollaborators{
         .node_id =
             fmt::format("dream-{}-s{}", node.config.cluster.node_id.value_or(0), engine->shard()),
         .engine = engine,

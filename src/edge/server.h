@@ -48,6 +48,11 @@ struct Timeouts {
 
 // The threads for gates and for handlers that may block: each takes one. A caller may have as many
 // as are then still free, so those with many calls cannot lock out the others.
+//
+// Whoever waits for memory or for a thread has no thread, so those who have them wait for nobody
+// who lacks them. A call has its memory first, then its thread; what it needs beyond that it has at
+// once, or is refused. For all else that a thread may wait for there is one order
+// (base/threads/wait_order.h).
 struct ThreadLimits {
   size_t calls = 4096;     // gates and unary handlers; further ones wait
   size_t streams = 10240;  // streaming handlers, which callers can keep open; others are refused

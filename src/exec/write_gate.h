@@ -13,11 +13,13 @@
 #include <atomic>
 #include <chrono>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
 #include "base/fair_queue.h"
 #include "base/threads/mutex.h"
+#include "base/threads/wait_order.h"
 
 namespace kelbrant::exec {
 
@@ -39,6 +41,7 @@ class WriteGate {
     Hold& operator=(const Hold&) = delete;
 
    private:
+    const WaitOrder::Inside inside_{Wait::kWriteGate};
     WriteGate& gate_;
   };
 
@@ -68,11 +71,15 @@ class WriteGate {
 
     // Before a commit: from now on nobody overtakes. False if somebody has: he may have changed
     // what was read before.
-    [[nodiscard]] bool secure() { return gate_.secure(*this); }
+    [[nodiscard]] bool secure() {
+      secured_.emplace(Wait::kWriteGate);
+      return gate_.secure(*this);
+    }
 
     // Leaves and enters again for this round, behind those whose turn it is.
     void renew(int round = 1, Duration last_patience = kLastPatience) {
       gate_.leave(*this);
+      secured_.reset();
       gate_.enter(*this, round < kRounds ? kPatience : last_patience);
     }
 
@@ -82,6 +89,7 @@ class WriteGate {
     WriteGate& gate_;
     const Mode mode_;
     const std::string payer_;
+    std::optional<WaitOrder::Inside> secured_;
     bool is_inside_ = false;                       // guarded by the gate's mutex
     std::chrono::steady_clock::time_point until_;  // then others may overtake it
   };

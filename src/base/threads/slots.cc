@@ -3,6 +3,7 @@
 #include <utility>
 
 #include "base/threads/doorbell.h"
+#include "base/threads/wait_order.h"
 
 namespace kelbrant {
 
@@ -14,6 +15,7 @@ Slots::Slot Slots::take() {
 }
 
 Slots::Slot Slots::wait(std::string_view group) {
+  WaitOrder::check(Wait::kPlace);
   if (Slot slot = take()) return slot;
   struct Place : Doorbell {
     Slot slot;

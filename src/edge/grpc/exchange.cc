@@ -6,6 +6,7 @@
 #include <fmt/core.h>
 
 #include "base/threads/computing_turn.h"
+#include "base/threads/wait_order.h"
 
 namespace kelbrant::edge {
 namespace {
@@ -344,10 +345,12 @@ void Exchange::run() {
     return call_.end_gate(call_.cancelled() ? Result<>() : gate_->admit(call_));
   }
   std::optional<ComputingTurn> turn;
+  std::optional<WaitOrder::Inside> asked;
   if (target_.route->options.may_block) {
     if (!turn_) turn_ = call_.account()->computing().take();
     if (!turn_) return await_turn();
     turn.emplace(std::move(turn_));
+    if (target_.route->options.traffic == Traffic::kForwarded) asked.emplace(Wait::kOtherNode);
   }
   call_.end_handler(call_.cancelled() ? Result<>() : target_.route->handler(call_));
 }

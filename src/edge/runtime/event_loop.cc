@@ -20,6 +20,7 @@
 #include "base/threads/mutex.h"
 #include "base/threads/short_wait.h"
 #include "base/threads/thread.h"
+#include "base/threads/wait_order.h"
 
 namespace kelbrant::edge {
 namespace {
@@ -83,6 +84,7 @@ class EventLoop::Core {
  private:
   void run() {
     current = this;
+    const WaitOrder::Inside inside(Wait::kCommit);
     const auto keep_running = asio::make_work_guard(context_);
     Actors acting;
     while (!context_.stopped()) {

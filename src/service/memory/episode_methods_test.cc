@@ -136,11 +136,14 @@ TEST_F(EpisodeMethods, ReadsAreAnsweredWhileWritersWait) {
 TEST_F(EpisodeMethods, ATurnThatWaitsLongerThanItsCallerIsNotStored) {
   must(node.engine().commit_run(
       exec::CommitMode::kForeground, [&]() -> Result<std::span<const pb::EffectsBatch>> {
-        EXPECT_FALSE(node.channel().call(pb::MemoryService::kAddEpisode,
-                                         {.group_id = "g", .session_id = "s", .content = "once"},
-                                         {.timeout = std::chrono::milliseconds(50)}));
-        // Once this is answered, the node has heard that the caller is gone.
-        must(node.call(pb::MemoryService::kGetSessionBuffer, {.group_id = "g", .session_id = "s"}));
+        const std::jthread caller([&] {
+          EXPECT_FALSE(node.channel().call(pb::MemoryService::kAddEpisode,
+                                           {.group_id = "g", .session_id = "s", .content = "once"},
+                                           {.timeout = std::chrono::milliseconds(50)}));
+          // Once this is answered, the node has heard that the caller is gone.
+          must(node.call(pb::MemoryService::kGetSessionBuffer,
+                         {.group_id = "g", .session_id = "s"}));
+        });
         return {};
       }));
   must(add({.group_id = "g", .session_id = "s", .content = "again"}));

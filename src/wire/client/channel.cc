@@ -20,6 +20,7 @@
 #include "base/threads/computing_turn.h"
 #include "base/threads/mutex.h"
 #include "base/threads/thread.h"
+#include "base/threads/wait_order.h"
 
 #ifdef __SANITIZE_THREAD__
 extern "C" void AnnotateIgnoreWritesBegin(const char* file, int line);  // reads as well
@@ -253,6 +254,7 @@ grpc::CompletionQueue& completions() {
   struct Completer {
     grpc::CompletionQueue queue;
     Thread thread{"grpc-client", [this] {
+                    const WaitOrder::Inside inside(Wait::kCommit);
                     while (const auto ended = next_ended(queue)) {
                       ended->done(ended->call.outcome(ended->status, ended->reply));
                     }
@@ -271,6 +273,7 @@ class ReadingCall final : public untyped::ReplyStream {
                                                                       call_.context(), request)) {}
 
   CallResult<bool> next(untyped::Incoming reply) override {
+    WaitOrder::check(Wait::kOtherNode);
     if (!ended_) {
       Receiver receiver{reply};
       if (reader_->Read(&receiver)) {
@@ -344,6 +347,7 @@ bool Channel::connect(milliseconds timeout) const {
 
 CallResult<> Channel::unary(std::string_view path, untyped::Outgoing request,
                             untyped::Incoming reply, const CallOptions& options) const {
+  WaitOrder::check(Wait::kOtherNode);
   Call call(path, RpcMethod::NORMAL_RPC, options);
   Receiver receiver{reply};
   const grpc::Status status = grpc::internal::BlockingUnaryCall(channel_.get(), call.method(),

@@ -52,10 +52,7 @@ edge::Status missing_delegations(const std::vector<std::string>& cids) {
 }  // namespace
 
 // A delegation whose signature is good.
-struct UcanGate::VerifiedProof : Proof {
-  Bytes cid;
-  Bytes envelope;  // what was checked
-};
+struct UcanGate::VerifiedProof : Proof, pb::DelegationEnvelope {};
 
 edge::Result<> UcanGate::check_holds(const VerifiedProof& proof, const RevocationSet& revocations,
                                      uint64_t now_ms) {
@@ -146,7 +143,8 @@ edge::Result<> UcanGate::admit(edge::Call& call) const {
   const Origin origin = origin_of(verified.front()->delegation);
   call.attach(payer_of(origin));
   call.attach(std::move(filter));
-  call.attach(VerifiedInvocation{invocation.command, std::move(packs), origin});
+  call.attach(VerifiedInvocation{
+      invocation.command, std::move(packs), origin, {verified.begin(), verified.end()}});
   call.attach(edge::Lease{[verified = std::move(verified), revocations = revocations_,
                            &clock = clock_]() -> edge::Result<> {
     for (const ProofPointer& proof : verified) {
@@ -211,8 +209,8 @@ edge::Result<std::vector<UcanGate::ProofPointer>> UcanGate::follow_chain(
       if (!decoded) return fail(missing_delegations({cid.to_text()}));
       const Ed25519PublicKey* const issuer = decoded->delegation.issuer.key();
       proof = std::make_shared<const VerifiedProof>(
-          Proof{std::move(decoded->delegation), !issuer || *issuer == custodian_}, key,
-          std::move(envelope));
+          Proof{std::move(decoded->delegation), !issuer || *issuer == custodian_},
+          pb::DelegationEnvelope{key, std::move(envelope)});
       TRY(walk.follow(*proof));
       if (!decoded->envelope.is_signed(custodian_)) return refuse(wrong_signature());
     }

@@ -5,15 +5,15 @@
 #include "authz/proofs/invocation.h"
 #include "authz/proofs/proof_chain.h"
 #include "base/clock.h"
-#include "base/hash/cid.h"
 
 namespace kelbrant::service {
 
-CallerCredentials::CallerCredentials(const edge::Call& call,
-                                     std::shared_ptr<const authz::DelegationStore> delegations)
-    : delegations_(std::move(delegations)) {
+CallerCredentials::CallerCredentials(const edge::Call& call) {
   if (auto invocation = call.metadata().binary(authz::kInvocationKey)) {
     invocation_ = std::move(*invocation);
+  }
+  if (const auto* verified = call.attachment<authz::VerifiedInvocation>()) {
+    delegations_ = verified->delegations;
   }
 }
 
@@ -30,26 +30,16 @@ edge::Result<> CallerCredentials::check_expiry() const {
                              static_cast<uint64_t>(Clock::system().now_ms()));
 }
 
-bool CallerCredentials::put_missing(const wire::Channel& peer, const wire::CallOptions& options,
-                                    const wire::Status& refusal) const {
-  if (!delegations_ || !invocation_ || refusal.code != wire::StatusCode::kFailedPrecondition ||
-      !refusal.text.starts_with(authz::kMissingDelegations)) {
-    return false;
-  }
-  // The whole chain, as the peer takes only what it sees come from the custodian.
-  const auto invocation = authz::Invocation::decode(*invocation_);
-  if (!invocation) return false;
+bool CallerCredentials::misses_delegations(const wire::Status& refusal) {
+  return refusal.code == wire::StatusCode::kFailedPrecondition &&
+         refusal.text.starts_with(authz::kMissingDelegations);
+}
+
+// The whole chain, as a peer takes only what it sees come from the custodian.
+pb::PutDelegationsRequest CallerCredentials::to_put(const authz::ShownDelegations& delegations) {
   pb::PutDelegationsRequest request;
-  for (const Cid& cid : invocation->proofs) {
-    Bytes key = cid.to_bytes();
-    std::optional<Bytes> envelope = delegations_->find(key);
-    if (!envelope) return false;
-    request.delegations.push_back({std::move(key), std::move(*envelope)});
-  }
-  return peer
-      .call(pb::DelegationService::kPut, request,
-            {.timeout = options.timeout, .stop = options.stop})
-      .has_value();
+  for (const auto& delegation : delegations) request.delegations.push_back(*delegation);
+  return request;
 }
 
 }  // namespace kelbrant::service

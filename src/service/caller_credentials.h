@@ -1,41 +1,62 @@
 // Asks other nodes on behalf of a caller. They check the caller's rights themselves, so each needs
 // the caller's invocation, and the delegations that it refers to:
 //
-//   const CallerCredentials caller(call, node.delegations);
-//   auto reply = caller.ask(peer, {.timeout = 5s}, [&](const wire::CallOptions& options) {
-//     return peer.call(pb::LogService::kGetLogs, request, options);
-//   });
+//   const CallerCredentials caller(call);
+//   caller.ask_async(peer, pb::LogService::kGetLogs, request, {.timeout = 5s},
+//                    [](wire::CallResult<pb::GetLogsResponse> reply) { ... });
 
 #pragma once
 
-#include <memory>
 #include <optional>
+#include <type_traits>
 #include <utility>
 
-#include "authz/proofs/delegation_store.h"
+#include "authz/proofs/verified_invocation.h"
 #include "base/bytes.h"
 #include "edge/call.h"
 #include "wire/client/channel.h"
+#include "wire/pb/delegation.h"
 
 namespace kelbrant::service {
 
 // May outlive the call.
 class CallerCredentials {
  public:
-  // `delegations` is null on a node without a cluster, where callers need no credentials.
-  CallerCredentials(const edge::Call& call,
-                    std::shared_ptr<const authz::DelegationStore> delegations);
+  // Behind a gate, `call` has passed it.
+  explicit CallerCredentials(const edge::Call& call);
 
-  // What `request` returns when it is given the options with the caller's invocation. If the peer
-  // misses delegations, it gets those of this node, and the request is repeated once. A stream is
-  // refused at its first message, so `request` has to read that.
+  // As `Channel::call_async`, in the caller's name. If the peer misses delegations, it gets those
+  // that the gate has seen here, and is asked once more.
+  template <typename Request, typename Reply, typename Done>
+  void ask_async(const wire::Channel& peer,
+                 wire::Method<Request, Reply, wire::Streaming::kNone> method,
+                 const std::type_identity_t<Request>& request, wire::CallOptions options,
+                 Done done) const {
+    options = with_invocation(std::move(options));
+    if (delegations_.empty()) return peer.call_async(method, request, options, std::move(done));
+    peer.call_async(method, request, options,
+                    [=, delegations = delegations_, done = std::move(done)](auto reply) mutable {
+                      if (reply || !misses_delegations(reply.error()))
+                        return done(std::move(reply));
+                      peer.call_async(
+                          pb::DelegationService::kPut, to_put(delegations), without_caller(options),
+                          [=, reply = std::move(reply), done = std::move(done)](auto put) mutable {
+                            if (!put) return done(std::move(reply));
+                            peer.call_async(method, request, options, std::move(done));
+                          });
+                    });
+  }
+
+  // The same for a thread that may wait, such as that of a stream. `request` makes the call with
+  // the options that it is given. A stream is refused at its first message, so it has to read that.
   template <typename Request>
   auto ask(const wire::Channel& peer, wire::CallOptions options, Request&& request) const {
     options = with_invocation(std::move(options));
     auto reply = request(std::as_const(options));
-    if (!reply && put_missing(peer, options, reply.error()))
-      reply = request(std::as_const(options));
-    return reply;
+    if (reply || delegations_.empty() || !misses_delegations(reply.error())) return reply;
+    const auto put =
+        peer.call(pb::DelegationService::kPut, to_put(delegations_), without_caller(options));
+    return put ? request(std::as_const(options)) : reply;
   }
 
   // For a call to a peer that is known to have the delegations.
@@ -45,12 +66,14 @@ class CallerCredentials {
   edge::Result<> check_expiry() const;
 
  private:
-  // Whether the refusal was for missing delegations, and the peer has them now.
-  bool put_missing(const wire::Channel& peer, const wire::CallOptions& options,
-                   const wire::Status& refusal) const;
+  static bool misses_delegations(const wire::Status& refusal);
+  static pb::PutDelegationsRequest to_put(const authz::ShownDelegations& delegations);
+  static wire::CallOptions without_caller(const wire::CallOptions& options) {
+    return {.timeout = options.timeout, .stop = options.stop};
+  }
 
   std::optional<Bytes> invocation_;
-  std::shared_ptr<const authz::DelegationStore> delegations_;
+  authz::ShownDelegations delegations_;
 };
 
 }  // namespace kelbrant::service

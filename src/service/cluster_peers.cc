@@ -26,8 +26,9 @@ std::vector<pb::NodeInfo> ClusterPeers::others() const {
   return nodes;
 }
 
-wire::CallResult<wire::Channel> ClusterPeers::channel(const pb::NodeInfo& peer) const {
-  auto channel = host_->channels()->channel(peer.node_id, peer.addr);
+wire::CallResult<wire::Channel> ClusterPeers::channel(const pb::NodeInfo& peer,
+                                                      raft::Purpose purpose) const {
+  auto channel = host_->channels()->channel(peer.node_id, peer.addr, purpose);
   if (!channel) return fail(edge::unavailable(std::move(channel).error().text));
   return std::move(*channel);
 }

@@ -1,8 +1,10 @@
 // Asks the other nodes of the cluster for what only they know, such as their usage figures:
 //
-//   const CallerCredentials caller(call, delegations);
-//   for (auto& [node, reply] : peers.ask_all(caller, pb::LlmConfigService::kGetLlmUsage,
-//                                            {.local_only = true}, {.timeout = 3s})) ...
+//   peers->ask_all(CallerCredentials(call), pb::LlmConfigService::kGetLlmUsage,
+//                  {.local_only = true}, {.timeout = 3s}, [reply](auto reports) { ... });
+//
+// No thread waits for the answers. They are dealt with on that of `Channel::call_async`, and the
+// server may have stopped by then: what does so must own all that it uses, but no part of the node.
 
 #pragma once
 
@@ -38,7 +40,7 @@ class ClusterPeers {
   // The nodes of the directory, without this one and those that have left the cluster.
   std::vector<pb::NodeInfo> others() const;
 
-  wire::CallResult<wire::Channel> channel(const pb::NodeInfo& peer) const;
+  wire::CallResult<wire::Channel> channel(const pb::NodeInfo& peer, raft::Purpose purpose) const;
 
   // Visits all at the same time, each on a thread of its own, and waits for the last.
   void visit_all(FunctionRef<void(const pb::NodeInfo& peer)> visit) const;
@@ -46,44 +48,58 @@ class ClusterPeers {
   template <typename Reply>
   using Replies = std::map<raft::NodeId, wire::CallResult<Reply>>;
 
-  // Puts one question to all of them at once and waits for the last answer. There is a reply or a
-  // failure for each.
-  template <typename Request, typename Reply>
-  Replies<Reply> ask_all(const CallerCredentials& caller,
-                         wire::Method<Request, Reply, wire::Streaming::kNone> method,
-                         const std::type_identity_t<Request>& request,
-                         const wire::CallOptions& options) const {
-    return ask_each(caller, method, [&](raft::NodeId) { return std::optional(request); }, options);
+  // Puts one question to all of them at once. `done` gets a reply or a failure for each, with the
+  // last answer.
+  template <typename Request, typename Reply, typename Done>
+  void ask_all(const CallerCredentials& caller,
+               wire::Method<Request, Reply, wire::Streaming::kNone> method,
+               const std::type_identity_t<Request>& request, const wire::CallOptions& options,
+               Done done) const {
+    ask_each(
+        caller, method, [&](raft::NodeId) { return std::optional(request); }, options,
+        std::move(done));
   }
 
   // The same with a question of its own for each, or nothing for those that need not be asked.
-  template <typename Request, typename Reply, typename MakeRequest>
-  Replies<Reply> ask_each(const CallerCredentials& caller,
-                          wire::Method<Request, Reply, wire::Streaming::kNone> method,
-                          const MakeRequest& make_request, const wire::CallOptions& options) const {
-    Mutex mutex;
-    Replies<Reply> replies;
-    visit_all([&](const pb::NodeInfo& peer) {
+  template <typename Request, typename Reply, typename MakeRequest, typename Done>
+  void ask_each(const CallerCredentials& caller,
+                wire::Method<Request, Reply, wire::Streaming::kNone> method,
+                const MakeRequest& make_request, const wire::CallOptions& options,
+                Done done) const {
+    const auto round = std::make_shared<Round<Reply, Done>>(std::move(done));
+    for (const pb::NodeInfo& peer : others()) {
       const std::optional<Request> request = make_request(peer.node_id);
-      if (!request) return;
-      wire::CallResult<Reply> reply = ask(caller, peer, method, *request, options);
-      const MutexLock lock(mutex);
-      replies.emplace(peer.node_id, std::move(reply));
-    });
-    return replies;
+      if (!request) continue;
+      ask(caller, peer, method, *request, options,
+          [round, node = peer.node_id](wire::CallResult<Reply> reply) {
+            const MutexLock lock(round->mutex);
+            round->replies.emplace(node, std::move(reply));
+          });
+    }
   }
 
-  template <typename Request, typename Reply>
-  wire::CallResult<Reply> ask(const CallerCredentials& caller, const pb::NodeInfo& peer,
-                              wire::Method<Request, Reply, wire::Streaming::kNone> method,
-                              const std::type_identity_t<Request>& request,
-                              const wire::CallOptions& options) const {
-    const wire::Channel to = TRY(channel(peer));
-    return caller.ask(
-        to, options, [&](const wire::CallOptions& with) { return to.call(method, request, with); });
+  template <typename Request, typename Reply, typename Done>
+  void ask(const CallerCredentials& caller, const pb::NodeInfo& peer,
+           wire::Method<Request, Reply, wire::Streaming::kNone> method,
+           const std::type_identity_t<Request>& request, const wire::CallOptions& options,
+           Done done) const {
+    const auto to = channel(peer, raft::Purpose::kQuestions);
+    if (!to) return done(fail(to.error()));
+    caller.ask_async(*to, method, request, options, std::move(done));
   }
 
  private:
+  // Whoever is asked has a copy, and the last one to go brings the replies.
+  template <typename Reply, typename Done>
+  struct Round {
+    explicit Round(Done when_done) : done(std::move(when_done)) {}
+    ~Round() { done(std::move(replies)); }
+
+    Done done;
+    Mutex mutex;
+    Replies<Reply> replies GUARDED_BY(mutex);
+  };
+
   const std::shared_ptr<const raft::ShardHost> host_;
   const std::shared_ptr<const meta::RoutingCache> routing_;
 };

@@ -1,5 +1,7 @@
 // Nodes behind the real gate, and callers with tokens of their own.
 
+#include <future>
+
 #include "authz/testing/plain_call.h"
 #include "service/caller_credentials.h"
 #include "service/testing/guard.h"
@@ -55,31 +57,39 @@ TEST(GatedNode, AnAgentPutsItsGrantAndWorks) {
             1);
 }
 
-// A node that asks another one in a caller's name brings the caller's delegations along.
+// A node that asks others in a caller's name brings the caller's delegations along.
 TEST(GatedNode, GetsFromItsPeersWhatTheyMiss) {
-  const Guard here, there;
-  const TempDir dir;
-  const TestNode peer(dir.path(), {.delegations = there.delegations, .gate = there.gate});
+  const Guard here, there, elsewhere;
   const Bytes root = Grant{.from = kCustodian, .to = kOperator}.sign();
   const Bytes leaf = Grant{.from = kOperator, .to = kAgent}.sign();
-  const Bytes invocation =
-      Asking{.by = kAgent, .command = "/memory/goal", .proofs = {root, leaf}}.sign();
-  int requests = 0;
-  const auto ask = [&] {
-    const CallerCredentials credentials(authz::PlainCall("/", invocation), here.delegations);
-    return error_text(credentials.ask(peer.channel(), {}, [&](const wire::CallOptions& options) {
-      ++requests;
-      return peer.channel().call(pb::MemoryService::kListGoals, {.group_id = "alpha"}, options);
-    }));
-  };
-  must(here.delegations->put({{stored(root)}}));
-  EXPECT_THAT(ask(), HasSubstr("MissingDelegations: "));
-  EXPECT_EQ(requests, 1);
-  must(here.delegations->put({{stored(leaf)}}));
-  EXPECT_EQ(ask(), kNoError);
-  EXPECT_EQ(requests, 3);
-  EXPECT_EQ(ask(), kNoError);
-  EXPECT_EQ(requests, 4);
+  must(here.delegations->put({{stored(root), stored(leaf)}}));
+  constexpr auto kMethod = pb::MemoryService::kListGoals;
+  authz::PlainCall call(
+      kMethod.path, Asking{.by = kAgent, .command = "/memory/goal", .proofs = {root, leaf}}.sign());
+  must(here.gate->admit(call));
+  const CallerCredentials credentials(call);
+  const pb::ListGoalsRequest request{.group_id = "alpha"};
+  const TempDir dir;
+  {
+    const TestNode peer(dir / "there", {.delegations = there.delegations, .gate = there.gate});
+    int requests = 0;
+    const auto ask = [&] {
+      return error_text(credentials.ask(peer.channel(), {}, [&](const wire::CallOptions& options) {
+        ++requests;
+        return peer.channel().call(kMethod, request, options);
+      }));
+    };
+    EXPECT_EQ(ask(), kNoError);
+    EXPECT_EQ(requests, 2);
+    EXPECT_EQ(ask(), kNoError);
+    EXPECT_EQ(requests, 3);
+  }
+  const TestNode peer(dir / "elsewhere",
+                      {.delegations = elsewhere.delegations, .gate = elsewhere.gate});
+  std::promise<std::string> outcome;
+  credentials.ask_async(peer.channel(), kMethod, request, {},
+                        [&](const auto& reply) { outcome.set_value(error_text(reply)); });
+  EXPECT_EQ(outcome.get_future().get(), kNoError);
 }
 
 }  // namespace

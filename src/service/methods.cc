@@ -53,7 +53,7 @@ void add_methods(const Collaborators& node, edge::Routes& routes) {
   for (const auto& [path, route] : own.table()) {
     const bool may_go_on = peers && !route.streams_requests() && route.options.may_block;
     routes.add_raw(path, route.kind, route.options,
-                   may_go_on ? or_pass_on(peers, node.delegations, route.handler) : route.handler);
+                   may_go_on ? or_pass_on(peers, route) : route.handler);
   }
 }
 

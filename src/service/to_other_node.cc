@@ -42,38 +42,46 @@ const wire::MessageType Encoded::kType{
     .check = nullptr};
 
 edge::Result<> pass_on(edge::RawCall& call, const ClusterPeers& peers, const pb::NodeInfo& node,
-                       const CallerCredentials& caller) {
+                       bool is_stream) {
   const Encoded request{*TRY(call.read())};
   if (request.bytes.size() > kMaxRequestBytes) {
     return fail(edge::resource_exhausted(
         fmt::format("requests of more than {} bytes are not passed on: ask node {} itself",
                     kMaxRequestBytes, node.node_id)));
   }
-  // A unary call is one with a single reply.
-  const wire::Method<Encoded, Encoded, wire::Streaming::kServer> method{call.path()};
-  const wire::Channel peer = TRY(peers.channel(node));
-  wire::ReplyStream<Encoded> replies;
+  const CallerCredentials caller(call);
   // For as long as the caller waits. The channel notices if the other node is gone.
-  auto reply =
-      TRY(caller.ask(peer, {.stop = call.stop_token()}, [&](const wire::CallOptions& options) {
-        replies = peer.read(method, request, options);
-        return replies.next();
-      }));
+  const wire::CallOptions options{.stop = call.stop_token()};
+  if (!is_stream) {
+    const wire::Method<Encoded, Encoded, wire::Streaming::kNone> method{call.path()};
+    caller.ask_async(TRY(peers.channel(node, raft::Purpose::kPassedOn)), method, request, options,
+                     [held = call.hold()](wire::CallResult<Encoded> reply) {
+                       reply ? void(held->write(std::move(reply->bytes)))
+                             : held->finish(std::move(reply).error());
+                     });
+    return {};
+  }
+
+  const wire::Method<Encoded, Encoded, wire::Streaming::kServer> method{call.path()};
+  const wire::Channel peer = TRY(peers.channel(node, raft::Purpose::kStreams));
+  wire::ReplyStream<Encoded> replies;
+  auto reply = TRY(caller.ask(peer, options, [&](const wire::CallOptions& with) {
+    replies = peer.read(method, request, with);
+    return replies.next();
+  }));
   for (; reply; reply = TRY(replies.next())) TRY(call.write(std::move(reply->bytes)));
   return {};
 }
 
 }  // namespace
 
-Handler or_pass_on(std::shared_ptr<const ClusterPeers> peers,
-                   std::shared_ptr<const authz::DelegationStore> delegations, Handler handler) {
-  return [peers = std::move(peers), delegations = std::move(delegations),
-          handler = std::move(handler)](edge::RawCall& call) -> edge::Result<> {
+Handler or_pass_on(std::shared_ptr<const ClusterPeers> peers, const edge::Route& route) {
+  return [peers = std::move(peers), handler = route.handler,
+          is_stream = route.streams_replies()](edge::RawCall& call) -> edge::Result<> {
     const auto wanted = call.metadata().text(kHeader);
     if (!wanted || *wanted == std::to_string(peers->self())) return handler(call);
     for (const pb::NodeInfo& node : peers->others()) {
-      if (*wanted != std::to_string(node.node_id)) continue;
-      return pass_on(call, *peers, node, CallerCredentials(call, delegations));
+      if (*wanted == std::to_string(node.node_id)) return pass_on(call, *peers, node, is_stream);
     }
     return fail(edge::invalid_argument(fmt::format("{}: there is no such node", kHeader)));
   };

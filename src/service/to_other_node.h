@@ -8,6 +8,7 @@
 #include <memory>
 
 #include "edge/call.h"
+#include "edge/routes.h"
 #include "edge/status.h"
 #include "service/cluster_peers.h"
 
@@ -17,7 +18,6 @@ using Handler = std::function<edge::Result<>(edge::RawCall&)>;
 
 // The handler of a method that takes one request, for calls with that header as well. The other
 // node checks the caller's rights itself.
-Handler or_pass_on(std::shared_ptr<const ClusterPeers> peers,
-                   std::shared_ptr<const authz::DelegationStore> delegations, Handler handler);
+Handler or_pass_on(std::shared_ptr<const ClusterPeers> peers, const edge::Route& route);
 
 }  // namespace kelbrant::service

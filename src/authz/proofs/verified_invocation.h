@@ -5,16 +5,22 @@
 
 #include <functional>
 #include <map>
+#include <memory>
+#include <vector>
 
 #include "authz/proofs/command.h"
 #include "authz/proofs/delegation.h"
 #include "base/bytes.h"
+#include "wire/pb/delegation.h"
 
 namespace kelbrant::authz {
 
 // The packs, by binary CID, to which somebody in the caller's chain of proofs has pinned its
 // rights, and whether the custodian itself has.
 using PinnedPacks = std::map<Bytes, bool, std::less<>>;
+
+// The caller's chain of proofs, as other nodes need it to let the caller in.
+using ShownDelegations = std::vector<std::shared_ptr<const pb::DelegationEnvelope>>;
 
 struct VerifiedInvocation {
   // Whether the custodian has pinned the caller's rights to this pack: then the caller may use it
@@ -33,6 +39,7 @@ struct VerifiedInvocation {
   Command command;
   PinnedPacks pinned_packs;
   Origin origin;  // of the caller's rights
+  ShownDelegations delegations;
 };
 
 }  // namespace kelbrant::authz

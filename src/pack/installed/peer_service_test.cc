@@ -46,7 +46,8 @@ class PackPeersTest : public testing::Test {
   // Asks the leader, in the name of another node.
   wire::Channel channel() {
     const auto& host = *cluster_[other()].host;
-    return must(host.channels()->channel(leader_, *host.peers()->addr(leader_)));
+    return must(
+        host.channels()->channel(leader_, *host.peers()->addr(leader_), raft::Purpose::kWrites));
   }
   raft::NodeId other() const { return (leader_ + 1) % 3; }
 

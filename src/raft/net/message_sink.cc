@@ -10,7 +10,7 @@ void GrpcMessageSink::send(core::Message message) {
   const NodeId to = message.to;
   const std::optional<std::string> address = peers_->addr(to);
   if (to == self_ || !address) return;
-  const auto channel = channels_->message_channel(to, *address);
+  const auto channel = channels_->channel(to, *address, Purpose::kMessages);
   if (!channel) return inbox_.post(msg::Unreachable{to});
   const wire::CallOptions options{.timeout = delivery_timeout(message)};
   channel->call_async(

@@ -14,24 +14,16 @@ namespace kelbrant::raft {
 
 using namespace std::chrono_literals;
 
-Outcome<wire::Channel> PeerChannels::channel(NodeId node, const std::string& address) {
-  return find_or_open(node, address, &Channels::calls, PeerPins::kFetchTimeout);
-}
-
-Outcome<wire::Channel> PeerChannels::message_channel(NodeId node, const std::string& address) {
-  return find_or_open(node, address, &Channels::messages, 0ms);
-}
-
-Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string& address,
-                                                  wire::Channel Channels::* which,
-                                                  std::chrono::milliseconds timeout) {
+Outcome<wire::Channel> PeerChannels::channel(NodeId node, const std::string& address,
+                                             Purpose purpose) {
+  const auto index = static_cast<size_t>(purpose);
   const Outcome<HostPort> peer = host_port(address);
   if (!peer) return fail(report(node, peer.error()));
   const std::string target = peer->target();
   const uint64_t pins = pins_ ? pins_->version() : 0;
   {
     MutexLock lock(mutex_);
-    if (const Channels* known = find(node, target, pins)) return known->*which;
+    if (const Channels* known = find(node, target, pins)) return known->by_purpose[index];
   }
 
   wire::ChannelOptions options{
@@ -40,7 +32,7 @@ Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string
       .connect_timeout = 2s,
       .keep_alive = wire::KeepAlive{.interval = 5s, .timeout = 3s}};
   if (tls_) {
-    auto roots = trusted_roots(*peer, timeout);
+    auto roots = trusted_roots(*peer);
     if (!roots) {
       return fail(Failure{fmt::format("tls: {} has not shown its certificate yet", peer->label())});
     }
@@ -49,10 +41,12 @@ Outcome<wire::Channel> PeerChannels::find_or_open(NodeId node, const std::string
   }
   MutexLock lock(mutex_);
   // Another thread may have opened the channels meanwhile.
-  if (const Channels* known = find(node, target, pins)) return known->*which;
-  const Channels opened{target, pins, wire::Channel(target, options),
-                        wire::Channel(target, options)};
-  return channels_.insert_or_assign(node, opened).first->second.*which;
+  if (const Channels* known = find(node, target, pins)) return known->by_purpose[index];
+  Channels opened{target, pins, {}};
+  for (size_t i = 0; i <= static_cast<size_t>(Purpose::kMessages); ++i) {
+    opened.by_purpose.emplace_back(target, options);
+  }
+  return channels_.insert_or_assign(node, std::move(opened)).first->second.by_purpose[index];
 }
 
 const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string& target,
@@ -64,9 +58,9 @@ const PeerChannels::Channels* PeerChannels::find(NodeId node, const std::string&
 }
 
 void PeerChannels::greet(NodeId node, const std::string& address) {
-  const auto channel = message_channel(node, address);
-  if (!channel) return;
-  channel->call_async(
+  const auto messages = channel(node, address, Purpose::kMessages);
+  if (!messages) return;
+  messages->call_async(
       pb::RaftService::kDeliver, {},
       {.timeout = 5s, .metadata = {{std::string(kMemberHeader), std::to_string(node)}}},
       [](const auto&) {});
@@ -88,9 +82,8 @@ void PeerChannels::explain(NodeId node, const std::string& address, const wire::
   report(node, Failure{std::move(why)});
 }
 
-std::optional<Outcome<std::string>> PeerChannels::trusted_roots(
-    const HostPort& peer, std::chrono::milliseconds timeout) const {
-  if (pins_) return pins_->root(peer, timeout);
+std::optional<Outcome<std::string>> PeerChannels::trusted_roots(const HostPort& peer) const {
+  if (pins_) return pins_->root(peer);
   const auto* ca = std::get_if<CaPem>(&tls_->peer_trust);
   if (ca == nullptr) {
     return fail(

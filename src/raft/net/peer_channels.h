@@ -6,7 +6,6 @@
 
 #pragma once
 
-#include <chrono>
 #include <cstddef>
 #include <cstdint>
 #include <map>
@@ -16,6 +15,7 @@
 #include <string>
 #include <string_view>
 #include <utility>
+#include <vector>
 
 #include "base/threads/mutex.h"
 #include "raft/error.h"
@@ -32,6 +32,17 @@ inline constexpr size_t kMaxReplyBytes = (9 << 20) + 64;
 // With it, a member of a cluster tells another one by which number it knows it.
 inline constexpr std::string_view kMemberHeader = "kelbrant-member";
 
+// What a call to another node is for. Each purpose has a connection of its own, as a connection
+// takes 1,024 calls at a time and lets further ones wait. And to answer a call, a node makes only
+// calls of later purposes: so no two nodes wait for each other.
+enum class Purpose : uint8_t {
+  kStreams,    // which callers may keep open: nothing else waits for one of them to end
+  kPassedOn,   // unary calls that the other node answers in place of this one
+  kQuestions,  // what callers ask of all nodes, for which each asks no further
+  kWrites,     // forwarded ones, and the images and packs that nodes fetch
+  kMessages,   // Raft's, for which writes wait
+};
+
 class PeerChannels {
  public:
   // Both are absent in plaintext; there are pins only in auto mode.
@@ -39,14 +50,8 @@ class PeerChannels {
                         std::shared_ptr<PeerPins> pins = nullptr)
       : tls_(std::move(tls)), pins_(std::move(pins)) {}
 
-  // For all calls but `Deliver`. On first contact this may wait for the peer's certificate, as long
-  // as `PeerPins::kFetchTimeout`.
-  Outcome<wire::Channel> channel(NodeId node, const std::string& address);
-
-  // For `Deliver`, on a connection that is used for nothing else: no number of waiting writes and
-  // no image on its way may hold up the messages that writes wait for. This never waits, but fails
-  // while the peer's certificate is still being fetched.
-  Outcome<wire::Channel> message_channel(NodeId node, const std::string& address);
+  // Never waits: on first contact it fails until the peer's certificate is known.
+  Outcome<wire::Channel> channel(NodeId node, const std::string& address, Purpose purpose);
 
   // Sends `kMemberHeader`, and connects for it if need be. Never waits. A member of a cluster does
   // so to each other one again and again: whoever has lost its disk learns so that it is a member.
@@ -59,20 +64,15 @@ class PeerChannels {
   struct Channels {
     std::string target;
     uint64_t pins;  // their version when these were opened
-    wire::Channel messages;
-    wire::Channel calls;
+    std::vector<wire::Channel> by_purpose;
   };
 
-  Outcome<wire::Channel> find_or_open(NodeId node, const std::string& address,
-                                      wire::Channel Channels::* which,
-                                      std::chrono::milliseconds timeout);
   const Channels* find(NodeId node, const std::string& target, uint64_t pins) const
       REQUIRES(mutex_);
   Failure report(NodeId node, Failure failure);
 
-  // Nothing if the peer's certificate has not been fetched in time.
-  std::optional<Outcome<std::string>> trusted_roots(const HostPort& peer,
-                                                    std::chrono::milliseconds timeout) const;
+  // Nothing before the peer's certificate has been looked for.
+  std::optional<Outcome<std::string>> trusted_roots(const HostPort& peer) const;
 
   const std::shared_ptr<const NodeTls> tls_;
   const std::shared_ptr<PeerPins> pins_;

@@ -11,7 +11,6 @@
 
 #include "base/files/file.h"
 #include "base/log.h"
-#include "base/threads/computing_turn.h"
 #include "edge/certificates.h"
 #include "raft/net/certificate_probe.h"
 
@@ -76,16 +75,9 @@ PeerPins::~PeerPins() {
   }
 }
 
-std::optional<Outcome<std::string>> PeerPins::root(const HostPort& peer,
-                                                   std::chrono::milliseconds timeout) {
-  const auto deadline = steady_clock::now() + timeout;
-  MutexLock lock(mutex_);
-  Search& search = search_for(peer);
-  if (search.running) ComputingTurn::pass_on();
-  while (search.running && found_.wait_until(mutex_, deadline)) {
-  }
-  if (search.running) return std::nullopt;
-  return search.outcome;
+std::optional<Outcome<std::string>> PeerPins::root(const HostPort& peer) {
+  const MutexLock lock(mutex_);
+  return search_for(peer).outcome;
 }
 
 // Starts a search unless the pin is known, or the last one has just failed.
@@ -103,7 +95,6 @@ PeerPins::Search& PeerPins::search_for(const HostPort& peer) {
     own->second.outcome = std::move(outcome);
     own->second.running = false;
     own->second.again_at = steady_clock::now() + kRetryInterval;
-    found_.notify_all();
   });
   return search;
 }

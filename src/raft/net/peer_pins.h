@@ -38,8 +38,8 @@ class PeerPins {
   PeerPins(Pinned where, NodeId self, std::shared_ptr<const PeerDirectory> peers);
   ~PeerPins();
 
-  // The pinned root in PEM. Nothing if the search for it has not ended in time.
-  std::optional<Outcome<std::string>> root(const HostPort& peer, std::chrono::milliseconds timeout);
+  // The pinned root in PEM, or why there is none. Nothing before the first search for it has ended.
+  std::optional<Outcome<std::string>> root(const HostPort& peer);
 
   // Whether the caller has shown a certificate that the pinned root of some other node in the
   // directory has issued. It never waits. After a refusal the pins that are lacking are looked for,
@@ -72,7 +72,6 @@ class PeerPins {
   std::stop_source stop_;
 
   Mutex mutex_;
-  CondVar found_;
   std::map<std::string, Search> searches_ GUARDED_BY(mutex_);  // by the peer's label
   std::atomic<uint64_t> version_ = 1;
   KnownCallers known_callers_;  // for `known_now`

@@ -82,17 +82,20 @@ TEST_F(PeerPinsTest, WithoutAcceptFirstTheOperatorPlacesThePins) {
   const auto one = start(1, tls(1, AcceptFirst::kNo), {});
   const HostPort peer = must(host_port(two->address()));
   const std::string pin = tls_dir(1) + "/peers/" + pin_file_name(peer);
-  const auto reason = [&] { return error_text((*one)->channels()->channel(2, two->address())); };
-  EXPECT_EQ(reason(), "tls: no pinned certificate for peer " + two->address() +
-                          "; start with --tls-accept-first to pin it on first join, or pre-place "
-                          "its CA PEM at " +
-                          pin);
+  const auto fails_with = [&](std::string_view reason) {
+    return eventually([&] {
+      return error_text((*one)->channels()->channel(2, two->address(), Purpose::kWrites)) == reason;
+    });
+  };
+  EXPECT_TRUE(fails_with("tls: no pinned certificate for peer " + two->address() +
+                         "; start with --tls-accept-first to pin it on first join, or pre-place "
+                         "its CA PEM at " +
+                         pin));
   // An empty file must not stand for the roots of the system.
   must(write_pem_file(pin, "", 0644));
-  EXPECT_TRUE(
-      eventually([&] { return reason() == "tls: read " + pin + ": it holds no certificate"; }));
+  EXPECT_TRUE(fails_with("tls: read " + pin + ": it holds no certificate"));
   must(write_pem_file(pin, *theirs->ca_pem, 0644));
-  EXPECT_TRUE(eventually([&] { return reason() == kNoError; }));
+  EXPECT_TRUE(fails_with(kNoError));
 }
 
 // As when it has lost its disk, or another machine has its address now.
@@ -131,7 +134,7 @@ TEST_F(PeerPinsTest, ANodeWithoutDescriptorsGoesOnTrustingItsPeers) {
   must(write_pem_file(where.pin_dir + '/' + pin_file_name(peer), *own->ca_pem, 0644));
   PeerPins pins(where, 1,
                 std::make_shared<PeerDirectory>(PeerDirectory::Addresses{{2, peer.target()}}));
-  must(pins.root(peer, std::chrono::seconds(30)).value());
+  ASSERT_TRUE(eventually([&] { return pins.root(peer).value_or(fail(Failure{})).has_value(); }));
 
   const uint64_t version = pins.version();
   rlimit descriptors{};

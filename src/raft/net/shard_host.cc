@@ -181,7 +181,7 @@ kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId le
   if (!address) {
     return fail(edge::unavailable(fmt::format("no address known for {} {}", name(), leader)));
   }
-  const auto channel = channels_->channel(leader, *address);
+  const auto channel = channels_->channel(leader, *address, Purpose::kWrites);
   if (!channel) return fail(edge::unavailable(channel.error().text));
   pb::ClientWriteReq request{.group = group, .cmd = std::move(command)};
   if (signs_every_write_ || is_key_rotation(request)) {
@@ -200,7 +200,7 @@ void ShardHost::greet_peers() const {
     if (is_member) {
       channels_->greet(node, address);
     } else {
-      (void)channels_->message_channel(node, address);
+      (void)channels_->channel(node, address, Purpose::kMessages);
     }
   }
 }

@@ -23,15 +23,12 @@ using logs::EventFilter;
 using logs::LogCursor;
 using pb::LogService;
 
-constexpr std::chrono::seconds kPeerTimeout(5);
-
 class Logs {
  public:
-  explicit Logs(const Collaborators& node)
-      : log_(node.debug_log), delegations_(node.delegations), peers_(ClusterPeers::of(node)) {}
+  explicit Logs(const Collaborators& node) : log_(node.debug_log), peers_(ClusterPeers::of(node)) {}
 
-  edge::Result<pb::GetLogsResponse> list(edge::Call& call,
-                                         const pb::GetLogsRequest& request) const {
+  edge::Result<> list(edge::Call& call, const pb::GetLogsRequest& request,
+                      const edge::Writer<pb::GetLogsResponse>& out) const {
     constexpr uint32_t kPage = 100, kLargestPage = 500;
     const size_t limit = std::min(request.limit == 0 ? kPage : request.limit, kLargestPage);
     LogCursor from = LogCursor::parse(request.cursor);
@@ -47,13 +44,13 @@ class Logs {
       reply.dropped_events = log_->store() ? log_->store()->dropped_total() : 0;
     }
     if (!peers_ || request.local_only) {
-      if (pages.empty()) return reply;
+      if (pages.empty()) return out.send(reply);
       reply.events = std::move(pages.front().events);
       if (pages.front().next != 0) {
         reply.next_cursor =
             LogCursor{.positions = {{log_->node_id(), pages.front().next}}}.encode();
       }
-      return reply;
+      return out.send(reply);
     }
 
     forget_nodes_that_left(from);
@@ -66,47 +63,49 @@ class Logs {
       }
       return question;
     };
-    for (auto& [peer, answer] :
-         peers_->ask_each(CallerCredentials(call, delegations_), LogService::kGetLogs, make_request,
-                          {.timeout = kPeerTimeout, .stop = call.stop_token()})) {
-      if (!answer) {
-        reply.unreachable_nodes.push_back(peer);
-        continue;
+    auto merge = [out, limit, from, reply, pages = std::move(pages)](auto answers) mutable {
+      for (auto& [peer, answer] : answers) {
+        if (!answer) {
+          reply.unreachable_nodes.push_back(peer);
+          continue;
+        }
+        reply.dropped_events += answer->dropped_events;
+        pages.push_back({.node_id = peer,
+                         .events = std::move(answer->events),
+                         .next = LogCursor::parse(answer->next_cursor).positions[peer]});
       }
-      reply.dropped_events += answer->dropped_events;
-      pages.push_back({.node_id = peer,
-                       .events = std::move(answer->events),
-                       .next = LogCursor::parse(answer->next_cursor).positions[peer]});
-    }
-    logs::MergedPage merged = logs::merge_pages(std::move(from), std::move(pages), limit);
-    reply.events = std::move(merged.events);
-    reply.next_cursor = std::move(merged.next_cursor);
-    return reply;
+      logs::MergedPage merged = logs::merge_pages(std::move(from), std::move(pages), limit);
+      reply.events = std::move(merged.events);
+      reply.next_cursor = std::move(merged.next_cursor);
+      out.answer(reply);
+    };
+    peers_->ask_each(CallerCredentials(call), LogService::kGetLogs, make_request, in_time(call),
+                     std::move(merge));
+    return {};
   }
 
-  edge::Result<pb::GetLogEventResponse> event(edge::Call& call,
-                                              const pb::GetLogEventRequest& request) const {
-    const uint64_t node = request.node_id;
-    if (node != log_->node_id()) return event_of_peer(call, request);
+  edge::Result<> event(edge::Call& call, const pb::GetLogEventRequest& request,
+                       const edge::Writer<pb::GetLogEventResponse>& reply) const {
+    if (request.node_id != log_->node_id()) return event_of_peer(call, request, reply);
     const storage::LogStore& store = *TRY(find_store());
     const auto id = storage::Uuid16::from_bytes(request.event_id);
     if (!id) return fail(edge::invalid_argument("event_id must be 16 bytes"));
     const auto payload = TRY(in_context("debug-log payload", store.payload(*id)));
-    if (!payload) return pb::GetLogEventResponse{.payload_expired = true};
-    return in_context("payload decode", wire::decode<pb::GetLogEventResponse>(*payload));
+    if (!payload) return reply.send({.payload_expired = true});
+    return reply.send(
+        TRY(in_context("payload decode", wire::decode<pb::GetLogEventResponse>(*payload))));
   }
 
-  edge::Result<pb::ClearLogsResponse> clear(edge::Call& call,
-                                            const pb::ClearLogsRequest& request) const {
-    return remove<pb::ClearLogsResponse>(call, "clear", LogService::kClearLogs, request,
-                                         [](storage::LogStore& store) { return store.clear(); });
+  edge::Result<> clear(edge::Call& call, const pb::ClearLogsRequest& request,
+                       const edge::Writer<pb::ClearLogsResponse>& reply) const {
+    return remove(call, "clear", LogService::kClearLogs, request, reply,
+                  [](storage::LogStore& store) { return store.clear(); });
   }
 
-  edge::Result<pb::TruncateLogsResponse> truncate(edge::Call& call,
-                                                  const pb::TruncateLogsRequest& request) const {
-    return remove<pb::TruncateLogsResponse>(
-        call, "truncate", LogService::kTruncateLogs, request,
-        [&](storage::LogStore& store) { return store.truncate(request.keep_last); });
+  edge::Result<> truncate(edge::Call& call, const pb::TruncateLogsRequest& request,
+                          const edge::Writer<pb::TruncateLogsResponse>& reply) const {
+    return remove(call, "truncate", LogService::kTruncateLogs, request, reply,
+                  [&](storage::LogStore& store) { return store.truncate(request.keep_last); });
   }
 
  private:
@@ -132,8 +131,8 @@ class Logs {
     });
   }
 
-  edge::Result<pb::GetLogEventResponse> event_of_peer(edge::Call& call,
-                                                      const pb::GetLogEventRequest& request) const {
+  edge::Result<> event_of_peer(edge::Call& call, const pb::GetLogEventRequest& request,
+                               const edge::Writer<pb::GetLogEventResponse>& reply) const {
     const uint64_t node = request.node_id;
     if (!peers_) {
       return fail(edge::unavailable(fmt::format(
@@ -144,43 +143,54 @@ class Logs {
     if (peer == others.end()) {
       return fail(edge::unavailable(fmt::format("node {} is not in the cluster directory", node)));
     }
-    auto reply = peers_->ask(CallerCredentials(call, delegations_), *peer, LogService::kGetLogEvent,
-                             request, {.timeout = kPeerTimeout, .stop = call.stop_token()});
-    if (reply) return std::move(*reply);
-    const edge::Status& why = reply.error();
-    if (why.code == edge::StatusCode::kDeadlineExceeded) {
-      return fail(edge::unavailable(fmt::format("node {} timed out", node)));
+    peers_->ask(
+        CallerCredentials(call), *peer, LogService::kGetLogEvent, request, in_time(call),
+        [reply, node](const wire::CallResult<pb::GetLogEventResponse>& answer) {
+          reply.answer(answer ? answer : fail(edge::unavailable(reason(node, answer.error()))));
+        });
+    return {};
+  }
+
+  static std::string reason(uint64_t node, const wire::Status& failure) {
+    if (failure.code == wire::StatusCode::kDeadlineExceeded) {
+      return fmt::format("node {} timed out", node);
     }
-    const bool is_away = why.code == edge::StatusCode::kUnavailable;
-    return fail(edge::unavailable(
-        fmt::format("node {}{}: {}", node, is_away ? " unreachable" : "", why.text)));
+    const bool is_away = failure.code == wire::StatusCode::kUnavailable;
+    return fmt::format("node {}{}: {}", node, is_away ? " unreachable" : "", failure.text);
   }
 
   // Deletes events on this node, and only if that succeeds, on the others.
-  template <typename Reply, typename Method, typename Request, typename Remove>
-  edge::Result<Reply> remove(edge::Call& call, std::string_view what, Method method,
-                             Request request, Remove remove_here) const {
+  template <typename Request, typename Reply, typename Remove>
+  edge::Result<> remove(edge::Call& call, std::string_view what,
+                        wire::Method<Request, Reply, wire::Streaming::kNone> method,
+                        std::type_identity_t<Request> request, const edge::Writer<Reply>& out,
+                        Remove remove_here) const {
     Reply reply;
     reply.deleted_per_node[log_->node_id()] =
         TRY(in_context(fmt::format("debug-log {}", what), remove_here(*TRY(find_store()))));
-    if (!peers_ || request.local_only) return reply;
+    if (!peers_ || request.local_only) return out.send(reply);
     request.local_only = true;
-    for (const auto& [peer, answer] :
-         peers_->ask_all(CallerCredentials(call, delegations_), method, request,
-                         {.timeout = kPeerTimeout, .stop = call.stop_token()})) {
-      if (!answer) {
-        reply.failed_nodes.push_back(peer);
-        continue;
+    const auto merge = [out, reply](const auto& answers) mutable {
+      for (const auto& [peer, answer] : answers) {
+        if (!answer) {
+          reply.failed_nodes.push_back(peer);
+          continue;
+        }
+        for (const auto& [node, count] : answer->deleted_per_node) {
+          reply.deleted_per_node[node] = count;
+        }
       }
-      for (const auto& [node, count] : answer->deleted_per_node) {
-        reply.deleted_per_node[node] = count;
-      }
-    }
-    return reply;
+      out.answer(reply);
+    };
+    peers_->ask_all(CallerCredentials(call), method, request, in_time(call), merge);
+    return {};
+  }
+
+  static wire::CallOptions in_time(edge::Call& call) {
+    return {.timeout = std::chrono::seconds(5), .stop = call.stop_token()};
   }
 
   const std::shared_ptr<logs::DebugLog> log_;
-  const std::shared_ptr<const authz::DelegationStore> delegations_;
   const std::shared_ptr<const ClusterPeers> peers_;  // null without a cluster
 };
 

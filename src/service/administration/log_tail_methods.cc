@@ -54,9 +54,12 @@ class Relay {
     // A stream is silent until something happens. So a question tells first whether the peer is
     // there, and has the delegations that it needs to let the caller in.
     constexpr std::chrono::seconds kTimeout(5);
-    TRY(peers_.ask(caller_, peer, LogService::kGetLogs, {.limit = 1, .local_only = true},
-                   {.timeout = kTimeout, .stop = call_.stop_token()}));
-    const wire::Channel channel = TRY(peers_.channel(peer));
+    const wire::Channel channel = TRY(peers_.channel(peer, raft::Purpose::kStreams));
+    TRY(caller_.ask(channel, {.timeout = kTimeout, .stop = call_.stop_token()},
+                    [&](const wire::CallOptions& options) {
+                      return channel.call(LogService::kGetLogs, {.limit = 1, .local_only = true},
+                                          options);
+                    }));
     auto events = channel.read(LogService::kStreamLogs, request_,
                                caller_.with_invocation({.stop = call_.stop_token()}));
     if (std::exchange(is_down, false)) {
@@ -79,7 +82,6 @@ void log_tail_methods(const Collaborators& node, edge::Routes& routes) {
   const auto log = node.debug_log;
   if (!log) return;
   const auto peers = ClusterPeers::of(node);
-  const auto delegations = node.delegations;
 
   const auto tail = [=](edge::Call& call, pb::StreamLogsRequest request,
                         const Frames& frames) -> edge::Result<> {
@@ -94,7 +96,7 @@ void log_tail_methods(const Collaborators& node, edge::Routes& routes) {
     frames.send_headers();
     if (!peers || request.local_only) return {};
     request.local_only = true;
-    const CallerCredentials caller(call, delegations);
+    const CallerCredentials caller(call);
     const Relay relay(*peers, caller, call, request, frames);
     peers->visit_all([&](const pb::NodeInfo& peer) { relay.run(peer); });
     return {};

@@ -11,29 +11,34 @@
 namespace kelbrant::service {
 
 void llm_usage_methods(const Collaborators& node, edge::Routes& routes) {
-  constexpr auto kMethod = pb::LlmConfigService::kGetLlmUsage;
-  const auto peers = ClusterPeers::of(node);
-  const auto delegations = node.delegations;
+  static constexpr auto kMethod = pb::LlmConfigService::kGetLlmUsage;
+  using Usage = pb::GetLlmUsageResponse;
 
-  routes.add(kMethod, [=](edge::Call& call, const pb::GetLlmUsageRequest& request) {
-    pb::GetLlmUsageResponse own = usage_response(inference::LlmUsageRegistry::global());
-    if (request.local_only || !peers) return edge::Result<pb::GetLlmUsageResponse>(std::move(own));
+  routes.add(
+      kMethod,
+      [peers = ClusterPeers::of(node)](edge::Call& call, const pb::GetLlmUsageRequest& request,
+                                       const edge::Writer<Usage>& reply) -> edge::Result<> {
+        Usage own = usage_response(inference::LlmUsageRegistry::global());
+        if (request.local_only || !peers) return reply.send(own);
 
-    std::vector<pb::NodeLlmUsage> reports;
-    std::vector<uint64_t> unreachable;
-    reports.push_back({.node_id = peers->self(), .rows = std::move(own.rows)});
-    const wire::CallOptions options{.timeout = std::chrono::seconds(3), .stop = call.stop_token()};
-    for (auto& [peer, reply] : peers->ask_all(CallerCredentials(call, delegations), kMethod,
-                                              {.local_only = true}, options)) {
-      if (reply) {
-        reports.push_back({.node_id = peer, .rows = std::move(reply->rows)});
-      } else {
-        unreachable.push_back(peer);
-      }
-    }
-    return edge::Result<pb::GetLlmUsageResponse>(
-        merge_cluster_usage(std::move(reports), std::move(unreachable)));
-  });
+        std::vector<pb::NodeLlmUsage> reports;
+        reports.push_back({.node_id = peers->self(), .rows = std::move(own.rows)});
+        auto merge = [reply, reports = std::move(reports)](auto answers) mutable {
+          std::vector<uint64_t> unreachable;
+          for (auto& [peer, answer] : answers) {
+            if (answer) {
+              reports.push_back({.node_id = peer, .rows = std::move(answer->rows)});
+            } else {
+              unreachable.push_back(peer);
+            }
+          }
+          reply.answer(merge_cluster_usage(std::move(reports), std::move(unreachable)));
+        };
+        peers->ask_all(CallerCredentials(call), kMethod, {.local_only = true},
+                       {.timeout = std::chrono::seconds(3), .stop = call.stop_token()},
+                       std::move(merge));
+        return {};
+      });
 }
 
 }  // namespace kelbrant::service

@@ -75,7 +75,7 @@ Fitted fitted_members(const Json& answer, const OrderedJson& properties, const s
     const bool is_none = !member || member->is_null();
     if (is_none && property.value("type", "") == "array") {
       // Models leave empty lists out. But an object without any members does not say that.
-      if (!answer.empty()) object[name] = Json::array();
+      object[name] = answer.empty() ? Json() : Json::array();
       continue;
     }
     object[name] = TRY(fitted(member ? *member : kNull, property,

@@ -17,8 +17,10 @@
 // signed, as models may answer any.
 //
 // Where no server holds a model to the schema, it keeps to it only roughly. So its answer is made
-// to fit first (`fitted`), and then read as strictly as what this system has stored in the same
-// types.
+// to fit first (`fitted`).
+//
+// This system stores such types, too. A field that an older version has not stored keeps its
+// default, which has to mean what was so before.
 
 #pragma once
 
@@ -52,7 +54,7 @@ constexpr AnswerField<Owner, T> field(std::string_view name, T Owner::* member,
   return {name, member, description};
 }
 
-// A field that keeps its default value if the answer leaves it out.
+// A list that a model may leave out even if it leaves out everything.
 template <typename Owner, typename T>
 constexpr AnswerField<Owner, T> field_with_default(std::string_view name, T Owner::* member,
                                                    std::string_view description = {}) {
@@ -218,16 +220,14 @@ struct AnswerPart<T> {
     required.push_back(field.name);  // providers refuse optional members
   }
 
-  // A missing member counts as null.
   template <typename M>
   static Decoded decode_field(const Json& value, T& out, const AnswerField<T, M>& field,
                               const std::string& place) {
-    static const Json kNull;
     const Json* member = find_member(value, field.name);
-    if (!member && field.has_default) return {};
+    if (!member || (member->is_null() && field.has_default)) return {};
     const std::string at =
         place.empty() ? std::string(field.name) : fmt::format("{}.{}", place, field.name);
-    return detail::decode(member ? *member : kNull, out.*field.member, at);
+    return detail::decode(*member, out.*field.member, at);
   }
 };
 

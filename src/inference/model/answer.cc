@@ -112,7 +112,9 @@ Fitted fitted(const Json& answer, const OrderedJson& schema, const std::string& 
   if (type == "array") {
     const OrderedJson& items = schema.at("items");
     if (answer.is_array()) return fitted_list(answer, items, place);
-    return Json::array({TRY(fitted(answer, items, place))});
+    auto only = fitted(answer, items, place);
+    if (!only && items.value("type", "") == "integer") return Json::array();
+    return Json::array({TRY(std::move(only))});
   }
   if (answer.is_array() && answer.size() == 1) return fitted(answer.front(), schema, place);
   if (type == "object") return fitted_object(answer, schema.at("properties"), place);

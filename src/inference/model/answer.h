@@ -256,7 +256,8 @@ kelbrant::Result<T, std::string> from_json_value(const Json& value) {
 // - One thing and a list of only that stand for each other: 0 is [0], and [{"facts": []}] is the
 //   object in it. An object that has only a list may be that list.
 // - What may be null is null if it is "none" or does not fit.
-// - What does not fit into a list is left out of it, and a list that is left out is empty.
+// - What does not fit into a list is left out of it, and a list that is left out is empty. So is a
+//   list of numbers that is none: "nobody" names nobody.
 // - A text may spell a number or a truth value: "3" is 3.
 // Nothing else is an answer, such as {"facts": "none"} or {"error": "busy"}.
 kelbrant::Result<Json, std::string> fitted(const Json& answer, const OrderedJson& schema,

@@ -55,9 +55,16 @@ bool is_called(const pb::NodeRecord& entity, std::string_view name) {
                              [&](const std::string& alias) { return is_same_name(alias, name); });
 }
 
+// Whether somebody who has read the turn takes the one for the other.
+bool is_known(const ResolutionPlanItem& item, const EntityCandidate& one) {
+  return std::ranges::count(item.entity.known, one.uuid, &EntityCandidate::uuid) > 0;
+}
+
 Question question_about(size_t episode, const ResolutionPlanItem& item) {
   Json candidates = Json::array();
+  Json taken_for = Json::array();
   for (const EntityCandidate& candidate : item.candidates) {
+    if (is_known(item, candidate)) taken_for.push_back(candidates.size());
     Json shown = {{"number", candidates.size()},
                   {"name", candidate.name},
                   {"type", candidate.entity_type},
@@ -65,12 +72,11 @@ Question question_about(size_t episode, const ResolutionPlanItem& item) {
     if (!candidate.alias.empty()) shown["also called"] = candidate.alias;
     candidates.push_back(std::move(shown));
   }
-  return {episode,
-          {{"entity",
-            {{"name", item.entity.name},
-             {"type", item.entity.entity_type},
-             {"summary", item.entity.summary}}},
-           {"candidates", std::move(candidates)}}};
+  Json entity = {{"name", item.entity.name},
+                 {"type", item.entity.entity_type},
+                 {"summary", item.entity.summary}};
+  if (!taken_for.empty()) entity["taken for"] = std::move(taken_for);
+  return {episode, {{"entity", std::move(entity)}, {"candidates", std::move(candidates)}}};
 }
 
 // What nobody can tell is decided by the name, and so is everything if there is no model.
@@ -97,13 +103,8 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
   };
   add(answer.candidate.value_or(ResolutionAnswer::kNone));
   if (!same.empty()) std::ranges::for_each(answer.also, add);
-  // Whoever has read the turn is not overruled.
-  const auto is_known = [&](const EntityCandidate* one) {
-    return std::ranges::count(item.entity.known, one->uuid, &EntityCandidate::uuid) > 0;
-  };
-  if (!item.entity.known.empty() && std::ranges::none_of(same, is_known)) {
-    return decide_by_name(item);
-  }
+  // Whoever has read the turn may have mistaken a number, but does mean somebody.
+  if (same.empty() && !item.entity.known.empty()) return decide_by_name(item);
   if (same.empty()) {
     const auto namesakes =
         std::ranges::count_if(item.candidates, [&](const EntityCandidate& candidate) {
@@ -196,7 +197,6 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
       item.entity.known = known;
       if (known.size() == 1 && !is_new_name) {
         item.same = {known.front().uuid};
-        item.name = item.entity.name;  // which may be fuller
         item.summary = item.entity.summary;
         item.candidates = std::move(known);
         continue;
@@ -352,11 +352,14 @@ class EntityWriter {
       entity->record.attributes.insert_or_assign("entity_type",
                                                  pb::PValue::string_value(item.entity.entity_type));
     }
-    // A name is not given up for a part of it, nor for that of somebody else.
-    if (!item.name.empty() && !is_part_of_name(item.name, entity->record.name)) {
-      const auto holder = TRY(holder_of(graph::normalize_name(item.name)));
+    // It goes by the name that the resolver gives it, or else by the fullest that was heard. No
+    // name is given up for a part of it, nor for that of somebody else.
+    const bool is_fuller = is_part_of_name(entity->record.name, item.entity.name);
+    const std::string& name = item.name.empty() && is_fuller ? item.entity.name : item.name;
+    if (!name.empty() && !is_part_of_name(name, entity->record.name)) {
+      const auto holder = TRY(holder_of(graph::normalize_name(name)));
       if (!holder || holder->uuid == entity->uuid) {
-        add_alias(entity->record, std::exchange(entity->record.name, item.name));
+        add_alias(entity->record, std::exchange(entity->record.name, name));
       }
     }
     add_alias(entity->record, item.entity.name);

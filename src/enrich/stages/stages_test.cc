@@ -15,6 +15,7 @@
 #include "enrich/stages/turn.h"
 #include "exec/outcome.h"
 #include "exec/wipe.h"
+#include "graph/apply/merge.h"
 #include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/queues/checkpoints.h"
@@ -31,6 +32,7 @@ using testing::Contains;
 using testing::ElementsAre;
 using testing::HasSubstr;
 using testing::IsEmpty;
+using testing::Key;
 using testing::SizeIs;
 
 std::map<PipelineRole::Kind, int> count(const std::vector<ScriptedModel::Call>& calls) {
@@ -312,9 +314,57 @@ TEST(Stages, BelieveWhoeverHasReadTheTurn) {
   EXPECT_EQ(questions(), 1) << "it is a new name";
   shard.tell("2021", "Called Mum. Eileen knows.");
   EXPECT_EQ(questions(), 0);
-  model.resolve("Eileen Walsh", {{"candidate", 0}, {"name", "Eileen Walsh"}, {"summary", "Mum."}});
   shard.tell("2021", "Called Eileen Walsh.");
-  EXPECT_THAT(summaries(shard), ElementsAre(std::pair("Eileen Walsh", "Mum.")));
+  EXPECT_EQ(questions(), 0) << "it is the same name";
+  EXPECT_THAT(summaries(shard), ElementsAre(Key("Eileen Walsh")));
+}
+
+TEST(Stages, CallARecognisedEntityByItsFullestNameOrItsNewOne) {
+  const struct {
+    std::vector<std::string> heard;
+    std::string name;
+  } cases[] = {{{"Eileen Walsh", "Mum", "Mum"}, "Eileen Walsh"},
+               {{"Mum", "Eileen", "Eileen Walsh", "Eileen", "Mum"}, "Eileen Walsh"},
+               {{"The Larks", "The Finches", "The Larks", "The Larks"}, "The Finches"}};
+  for (const auto& [heard, name] : cases) {
+    EnrichedShard shard;
+    ScriptedModel& model = shard.model();
+    model.resolve("Mum", {{"candidate", 0}, {"name", nullptr}, {"summary", nullptr}});
+    for (const std::string better : {"Eileen", "The Finches"}) {
+      model.resolve(better, {{"candidate", 0}, {"name", better}, {"summary", nullptr}});
+    }
+    std::string known = "nobody";
+    for (const std::string& one : heard) {
+      model.know(one + " called", {{one, "", ""}});
+      model.recognise(one, known);
+      shard.tell("2021", one + " called. That is " + known);
+      ASSERT_THAT(summaries(shard), SizeIs(1)) << one;
+      known = summaries(shard).begin()->first;
+    }
+    EXPECT_EQ(known, name);
+  }
+}
+
+TEST(Stages, PutRightWhoWasTakenForAnother) {
+  EnrichedShard shard;
+  ScriptedModel& model = shard.model();
+  for (const std::string name : {"Eileen", "Tomasz Wrona", "Tomasz"}) {
+    model.know(name + " called", {{name, "", ""}});
+  }
+  model.equate("Tomasz Wrona", "Tomasz");
+  shard.tell("2021", "Eileen called");
+  shard.tell("2021", "Tomasz Wrona called");
+  model.recognise("Tomasz", "Eileen");
+  model.take_calls();
+  shard.tell("2021", "Tomasz called, and Eileen listened. So did Tomasz Wrona");
+  EXPECT_THAT(summaries(shard), ElementsAre(Key("Eileen"), Key("Tomasz Wrona")));
+  const auto calls = model.take_calls();
+  EXPECT_TRUE(std::ranges::any_of(
+      calls, [](const auto& call) { return call.text.contains(R"("taken for": [0])"); }));
+  const auto entities = shard.nodes("Entity");
+  for (const pb::NodeRecord& entity : entities) {
+    EXPECT_EQ(graph::aliases_of(entity).contains("Tomasz"), entity.name == "Tomasz Wrona");
+  }
 }
 
 TEST(Stages, FindAnEntityByWhatIsToldOfIt) {

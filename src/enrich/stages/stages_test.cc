@@ -924,6 +924,11 @@ TEST(Stages, KnowWhoSaysI) {
   shard.tell("2021", "I live in Berlin.", {.origin = ada});
   EXPECT_THAT(shard.model().take_calls().at(0).text,
               HasSubstr(R"(Earlier turns: ["Max: I am Max.", "Hello."])"));
+
+  std::vector<Episode> first{shard.add("2021", "Your dad called.", {.session_id = "family"})};
+  shard.add("2021", "What about?", {.session_id = "family", .origin = ada});
+  shard.advance(first);
+  EXPECT_THAT(shard.model().take_calls().at(0).text, HasSubstr("\nTalks with: [\"ada\"]\n"));
 }
 
 TEST(Stages, LeaveNoFactsOfATurnThatIsGivenUpBeforeTheyAreJudged) {

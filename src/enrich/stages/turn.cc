@@ -4,6 +4,7 @@
 #include <array>
 #include <chrono>
 #include <optional>
+#include <set>
 
 #include <fmt/core.h>
 
@@ -151,6 +152,7 @@ inference::Json SessionContext::context(std::string_view window, std::string_vie
           {"source", source_description},
           {"speaker", is_fixed ? subject : speaker},
           {"speaker_is_fixed", is_fixed},
+          {"listeners", is_fixed ? std::vector<std::string>() : listeners},
           {"earlier", earlier}};
 }
 
@@ -184,6 +186,29 @@ Result<std::vector<pb::SessionMessage>> turns_until(const graph::Store& store, u
   return turns;
 }
 
+// The people who speak in the turns after it, as far as there are any yet.
+Result<std::set<std::string>> speakers_after(const graph::Store& store, uint32_t shard,
+                                             const pb::EnrichCheckpoint& checkpoint, size_t turns) {
+  std::set<std::string> speakers;
+  rivize::Txn txn = store.begin();
+  const graph::ShardView at{txn, store, shard};
+  const graph::Uuid16 session = *graph::Uuid16::from_bytes(checkpoint.session_uuid);
+  Result<bool> is_kept_back = false;
+  const auto visit = [&](uint64_t seq, const pb::SessionMessage& turn) {
+    if (seq <= checkpoint.seq) return storage::Walk::kStop;
+    if (turn.origin && turn.origin->source_class != pb::SourceClass::kHuman) {
+      return storage::Walk::kContinue;
+    }
+    is_kept_back = is_kept_from_models(at, session, checkpoint.group_id, seq, turn);
+    if (!is_kept_back) return storage::Walk::kStop;
+    if (!*is_kept_back) speakers.emplace(speaker_of(turn));
+    return storage::Walk::kContinue;
+  };
+  TRY(graph::visit_newest_turns(at, session, visit, checkpoint.seq + turns));
+  TRY(std::move(is_kept_back));
+  return speakers;
+}
+
 }  // namespace
 
 Result<pb::SessionMessage> read_turn(const graph::Store& store, uint32_t shard,
@@ -207,6 +232,13 @@ Result<SessionContext> gather_session_context(const graph::Store& store, uint32_
     const std::string speaker(speaker_of(one));
     if (std::ranges::find(context.speakers, speaker) == context.speakers.end()) {
       context.speakers.push_back(speaker);
+    }
+  }
+  if (context.speakers.size() == 1 && !context.is_document) {
+    for (const std::string& one : TRY(speakers_after(store, shard, checkpoint, earlier_turns))) {
+      if (one == context.speaker) continue;
+      context.listeners.push_back(one);
+      context.speakers.push_back(one);
     }
   }
   for (size_t i = turns.size(); --i > 0;) {

@@ -80,7 +80,10 @@ struct SessionContext {
   int64_t reference_us = 0;
   std::string source_description;
   std::string speaker{kUser};
-  std::vector<std::string> speakers;  // of this turn and of those before it, the latest first
+  // Of this turn and of those before it, the latest first, then the listeners.
+  std::vector<std::string> speakers;
+  // The people who have answered since, if nobody else had spoken yet: whom "you" may mean.
+  std::vector<std::string> listeners;
   bool is_document = false;
   // The turns before it, the oldest first. Those of another speaker begin with the name: "Max: Hi".
   // Of a long one, the middle is left out. The last one is shown the longest, as it may be

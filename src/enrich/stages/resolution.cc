@@ -103,8 +103,6 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
   };
   add(answer.candidate.value_or(ResolutionAnswer::kNone));
   if (!same.empty()) std::ranges::for_each(answer.also, add);
-  // Whoever has read the turn may have mistaken a number, but does mean somebody.
-  if (same.empty() && !item.entity.known.empty()) return decide_by_name(item);
   if (same.empty()) {
     const auto namesakes =
         std::ranges::count_if(item.candidates, [&](const EntityCandidate& candidate) {

@@ -304,7 +304,7 @@ TEST(Stages, BelieveWhoeverHasReadTheTurn) {
   for (const std::string name : {"Eileen", "Mum", "Eileen Walsh"}) {
     model.know("Called " + name + ".", {{name, "", ""}});
     model.recognise(name, "Eileen");
-    model.resolve(name, {{"candidate", -1}, {"summary", "Somebody else."}});
+    model.resolve(name, {{"candidate", nullptr}, {"summary", "Somebody."}});
   }
   shard.tell("2021", "Called Eileen.");
   EXPECT_EQ(questions(), 0);
@@ -346,24 +346,27 @@ TEST(Stages, CallARecognisedEntityByItsFullestNameOrItsNewOne) {
 }
 
 TEST(Stages, PutRightWhoWasTakenForAnother) {
-  EnrichedShard shard;
-  ScriptedModel& model = shard.model();
-  for (const std::string name : {"Eileen", "Tomasz Wrona", "Tomasz"}) {
-    model.know(name + " called", {{name, "", ""}});
-  }
-  model.equate("Tomasz Wrona", "Tomasz");
-  shard.tell("2021", "Eileen called");
-  shard.tell("2021", "Tomasz Wrona called");
-  model.recognise("Tomasz", "Eileen");
-  model.take_calls();
-  shard.tell("2021", "Tomasz called, and Eileen listened. So did Tomasz Wrona");
-  EXPECT_THAT(summaries(shard), ElementsAre(Key("Eileen"), Key("Tomasz Wrona")));
-  const auto calls = model.take_calls();
-  EXPECT_TRUE(std::ranges::any_of(
-      calls, [](const auto& call) { return call.text.contains(R"("taken for": [0])"); }));
-  const auto entities = shard.nodes("Entity");
-  for (const pb::NodeRecord& entity : entities) {
-    EXPECT_EQ(graph::aliases_of(entity).contains("Tomasz"), entity.name == "Tomasz Wrona");
+  for (const bool is_new : {false, true}) {
+    EnrichedShard shard;
+    ScriptedModel& model = shard.model();
+    for (const std::string name : {"Eileen", "Tomasz Wrona", "Tomasz"}) {
+      model.know(name + " called", {{name, "", ""}});
+    }
+    model.equate("Tomasz Wrona", "Tomasz");
+    if (is_new) model.resolve("Tomasz", {{"candidate", -1}, {"summary", "Somebody else."}});
+    shard.tell("2021", "Eileen called");
+    shard.tell("2021", "Tomasz Wrona called");
+    model.recognise("Tomasz", "Eileen");
+    model.take_calls();
+    shard.tell("2021", "Tomasz called, and Eileen listened. So did Tomasz Wrona");
+    const auto calls = model.take_calls();
+    EXPECT_TRUE(std::ranges::any_of(
+        calls, [](const auto& call) { return call.text.contains(R"("taken for": [0])"); }));
+    EXPECT_THAT(summaries(shard), SizeIs(is_new ? 3 : 2));
+    for (const pb::NodeRecord& entity : shard.nodes("Entity")) {
+      const bool is_also_tomasz = graph::aliases_of(entity).contains("Tomasz");
+      EXPECT_EQ(is_also_tomasz, !is_new && entity.name == "Tomasz Wrona") << entity.name;
+    }
   }
 }
 

@@ -80,14 +80,15 @@ class Asker {
  public:
   Asker(const inference::PromptRegistry& prompts, inference::InferenceBackend& backend,
         const inference::CallOptions& options, Failures& failures, inference::PipelineRole role,
-        std::string model, Answered* answered = nullptr)
+        std::string model, Answered* answered = nullptr, std::span<const Episode> turns = {})
       : prompts_(prompts),
         backend_(backend),
         options_(options),
         failures_(failures),
         role_(std::move(role)),
         model_(std::move(model)),
-        answered_(answered) {}
+        answered_(answered),
+        turns_(turns) {}
 
   // One answer for each question, in order. A question that gets none even when it is asked alone
   // fails its episode, and the answer returned for it is empty. Whatever the memory holds, models
@@ -140,7 +141,8 @@ class Asker {
   // What was answered lately to such a question, or to a part of another that comes to the same.
   template <inference::Answer A>
   std::optional<A> answered(const Prompts& prompts, const Question& question) const {
-    const auto text = answered_ ? answered_->find(key_of(prompts, question)) : std::nullopt;
+    if (!answered_) return std::nullopt;
+    const auto text = answered_->find(turns_[question.episode].second, key_of(prompts, question));
     const auto json = text ? inference::parse_json(*text) : fail(std::string());
     auto answer = json ? inference::from_json_value<A>(*json) : fail(std::string());
     return answer ? std::optional(*std::move(answer)) : std::nullopt;
@@ -148,7 +150,8 @@ class Asker {
   template <inference::Answer A>
   void remember(const Prompts& prompts, const Question& question, const A& answer) const {
     if (!answered_) return;
-    answered_->add(key_of(prompts, question), inference::to_text(inference::to_json_value(answer)));
+    answered_->add(turns_[question.episode].second, key_of(prompts, question),
+                   inference::to_text(inference::to_json_value(answer)));
   }
 
  private:
@@ -186,6 +189,7 @@ class Asker {
   const inference::PipelineRole role_;
   const std::string model_;
   Answered* const answered_;  // null: whatever was answered is asked again
+  const std::span<const Episode> turns_;
 };
 
 }  // namespace kelbrant::enrich

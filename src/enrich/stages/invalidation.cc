@@ -90,7 +90,8 @@ struct Inquiry {
   uint32_t hops = 0;
   SharedFact mistake = nullptr;      // that the fact corrects: what had it ended?
   InvalidationVerdict verdict = {};  // on those that were judged lately, and in the end on all
-  // The others by their numbers, each with what stands for a question about the two alone.
+  // Those that the model has to judge: the number of each, and the question under which the verdict
+  // on the two is kept for other turns.
   std::vector<std::pair<int64_t, Question>> open = {};
 };
 

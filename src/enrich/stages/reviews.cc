@@ -220,10 +220,10 @@ Result<std::optional<std::string>> ask_reviewer(const StageTools& tools,
   // Turns that were added together have the same session reviewed one after the other.
   const std::string question =
       fmt::format("{}\n{}\n{}", who, request.model, request.messages.front().content);
-  if (auto known = tools.answered.find(question)) return known;
+  if (auto known = tools.answered.find(checkpoint, question)) return known;
   auto reply = tools.backend.chat(request, tools.options);
   if (reply) {
-    tools.answered.add(question, reply->text);
+    tools.answered.add(checkpoint, question, reply->text);
     return std::move(reply->text);
   }
   if (checkpoint.attempt + 1 < kRetries.attempts || tools.options.stop.stop_requested()) {

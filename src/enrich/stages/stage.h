@@ -3,7 +3,6 @@
 
 #pragma once
 
-#include <atomic>
 #include <optional>
 #include <span>
 #include <string_view>
@@ -19,12 +18,14 @@
 
 namespace kelbrant::enrich {
 
+using Episodes = std::span<const Episode>;  // of one group
+
 struct StageTools {
   // Who serves a role now, and which version of the prompt it will see.
   Result<StageProvenance> provenance(const inference::PipelineRole& role,
                                      std::optional<inference::PromptRole> prompt = {}) const;
   Asker asker(const inference::PipelineRole& role, const StageProvenance& provenance) const {
-    return {prompts, backend, options, failures, role, provenance.model_id, &answered};
+    return {prompts, backend, options, failures, role, provenance.model_id, &answered, episodes};
   }
 
   // One vector for each text, in order. A text that the embedder refuses gets an empty one, which
@@ -39,9 +40,8 @@ struct StageTools {
   const inference::CallOptions& options;
   Failures& failures;
   Answered& answered;
+  Episodes episodes;  // of the run
 };
-
-using Episodes = std::span<const Episode>;  // of one group
 
 // Whether the caller's own entities take the place of the models'.
 bool uses_provided_entities(const pb::EnrichCheckpoint& checkpoint);

@@ -96,14 +96,15 @@ Stages::Stages(std::shared_ptr<exec::Engine> engine,
       backend_(std::move(backend)),
       prompts_(std::move(prompts)),
       roles_(std::move(roles)),
-      configuration_(std::move(configuration)) {}
+      configuration_(std::move(configuration)),
+      answered_(*engine_, *roles_) {}
 
 Result<std::vector<Result<Bytes>>> Stages::run_group(pb::EnrichState target, Episodes episodes,
                                                      const inference::CallOptions& options) const {
   const uint64_t version = roles_->version();
   Failures failures;
-  const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
-                         configuration_, options,   failures,  answered_};
+  const StageTools tools{*engine_, *backend_, *prompts_, *roles_, configuration_,
+                         options,  failures,  answered_, episodes};
   const auto run_stage = [&]() -> Result<std::vector<Bytes>> {
     switch (target) {
       case pb::EnrichState::kContextRetrieved:
@@ -163,8 +164,8 @@ Result<std::vector<Result<Bytes>>> Stages::run(pb::EnrichState target, Episodes 
 Result<bool> Stages::is_stale(pb::EnrichState target, const Episode& episode, ByteView output,
                               const inference::CallOptions& options) const {
   Failures failures;  // of questions, which are not asked here
-  const StageTools tools{*engine_,       *backend_, *prompts_, *roles_,
-                         configuration_, options,   failures,  answered_};
+  const StageTools tools{*engine_, *backend_, *prompts_, *roles_,      configuration_,
+                         options,  failures,  answered_, {&episode, 1}};
   if (target == pb::EnrichState::kEntitiesResolved) {
     return plan_candidates_stale(tools, episode, TRY(from_blob<ResolutionPlan>(output)));
   }

@@ -1096,10 +1096,10 @@ def a_talk_of_long_turns_has_a_context():
     talk = {"group_id": "g", "session_id": "s"}
     with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(2048 * MIB)) as node:
         for _ in range(20):
-            node.client.AddEpisode(content=b"Green tea? " + b" " * 3_000_000, enrich_mode="ENRICH_MODE_DISABLED",
+            node.client.AddEpisode(content=b"Green tea. " + b" " * 3_000_000, enrich_mode="ENRICH_MODE_DISABLED",
                                    **talk)
         context = node.client.GetMemoryContext(brief_mode=2, focus_query="tea", **talk)
-        expect((len(context.items), context.brief), (20, "Green tea?"))
+        expect((len(context.items), context.brief), (20, "Green tea."))
 
 
 @offence

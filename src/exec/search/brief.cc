@@ -24,6 +24,8 @@ namespace {
 
 using Weights = std::map<std::string, float, std::less<>>;
 
+constexpr std::string_view kBlanks = " \t\r\n";
+
 // Of the query's terms.
 Result<Weights> weights_of(std::string_view query, index::TextIndex& index,
                            const graph::AclFilter& episodes) {
@@ -37,13 +39,12 @@ Result<Weights> weights_of(std::string_view query, index::TextIndex& index,
 
 struct Sentence {
   std::string text;
-  float score;
+  float score = 0;
 };
 
 // The next piece of the text, up to and with the character that ends it, before a blank: "3.5" is
 // one word.
 std::string_view take_sentence(std::string_view& rest) {
-  constexpr std::string_view kBlanks = " \t\r\n";
   size_t end = 0;
   do {
     end = std::min(rest.find_first_of(".!?", end), rest.size() - 1) + 1;
@@ -63,26 +64,38 @@ std::string wording(std::string_view sentence) {
 }  // namespace
 
 Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFilter& episodes,
-                                     std::span<const std::string_view> texts,
-                                     std::string_view query, size_t sentences,
-                                     const std::stop_token& caller) {
+                                     std::span<const Told> texts, std::string_view query,
+                                     size_t sentences, const std::stop_token& caller) {
   const Weights weights = TRY(weights_of(query, index, episodes));
   std::set<std::string> asked;
   for (std::string_view rest = query; !rest.empty();) asked.insert(wording(take_sentence(rest)));
 
   std::vector<Sentence> best;  // in order
-  for (std::string_view rest : texts) {
+  for (auto [rest, reply] : texts) {
+    Sentence question;  // the last one, until its answer comes, which need not have its words
     while (!rest.empty() && !weights.empty() && !caller.stop_requested()) {
-      std::string sentence = utf8_lossy(take_sentence(rest));
-      float score = 0;
+      const std::string sentence = utf8_lossy(take_sentence(rest));
+      Sentence found{asked.contains(wording(sentence)) ? "" : sentence};
       for (const auto& [term, count] : graph::term_freqs(sentence)) {
         const auto weight = weights.find(term);
-        if (weight != weights.end()) score += weight->second * static_cast<float>(count);
+        if (weight != weights.end()) found.score += weight->second * static_cast<float>(count);
       }
-      if (!(score > 0) || asked.contains(wording(sentence))) continue;
-      if (std::ranges::count(best, sentence, &Sentence::text) > 0) continue;
-      const auto place = std::ranges::upper_bound(best, score, std::greater(), &Sentence::score);
-      best.insert(place, {std::move(sentence), score});
+      if (sentence.ends_with('?')) {
+        question = std::move(found);
+        if (rest.find_first_not_of(kBlanks) == rest.npos) rest = take_sentence(reply);
+        continue;
+      }
+      const auto [asks, score] = std::exchange(question, {});
+      found.score += score;
+      if (!(found.score > 0) || found.text.empty()) continue;
+      if (!asks.empty()) found.text = asks + " " + found.text;
+      const auto is_told = [&](const Sentence& one) {
+        return one.text == found.text || one.text == sentence;
+      };
+      if (std::ranges::any_of(best, is_told)) continue;
+      const auto place =
+          std::ranges::upper_bound(best, found.score, std::greater(), &Sentence::score);
+      best.insert(place, std::move(found));
       if (best.size() > sentences) best.pop_back();
     }
   }

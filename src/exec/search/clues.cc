@@ -119,7 +119,8 @@ std::string digest(SearchContext& context, const std::vector<std::string>& lines
   std::string digest;
   if (context.view.text_index) {
     const size_t sentences = std::clamp<uint64_t>(tokens / 64, 3, 48);
-    const std::vector<std::string_view> texts(lines.begin(), lines.end());
+    std::vector<Told> texts;
+    for (const std::string& line : lines) texts.push_back({line});
     digest = extractive_brief(*context.view.text_index, context.view.scope.filter(), texts, query,
                               sentences, context.view.stop)
                  .value_or("");

@@ -409,14 +409,16 @@ TEST_F(RankingTest, OfSeveralPathsTheBestAreKept) {
 TEST_F(RankingTest, TheBriefHasTheSentencesThatAnswer) {
   shard.put(episode(1, "Alice was here", 1));
   shard.put(episode(2, "Bob was here", 1));
-  const auto brief = [&](std::vector<std::string_view> texts, std::string_view query, size_t most) {
+  const auto brief = [&](std::vector<std::string_view> lines, std::string_view query, size_t most) {
+    std::vector<Told> texts;
+    for (const std::string_view line : lines) texts.push_back({line});
     return must(extractive_brief(shard.engine()->text_index(), AclScope::all().filter(), texts,
                                  query, most, {}));
   };
   const std::string alice = "Alice moved to Paris. She likes tea!";
   EXPECT_EQ(brief({alice}, "Where did Alice move", 3), "Alice moved to Paris.");
-  EXPECT_EQ(brief({"Green tea? Yes.", alice}, "tea", 1), "Green tea?");
-  EXPECT_EQ(brief({"Tea? Yes.", alice}, "Hello. Tea", 3), "She likes tea!");
+  EXPECT_EQ(brief({"Green tea? Yes.", alice}, "tea", 1), "Green tea? Yes.");
+  EXPECT_EQ(brief({"Tea? Yes.", alice}, "Hello. Tea", 3), "Yes. She likes tea!");
   EXPECT_EQ(brief({"Version 3.5 shipped. Tea!", "Version 3.5 shipped."}, "version shipped", 2),
             "Version 3.5 shipped.");
   EXPECT_EQ(brief({alice, "..."}, "the", 3), "");

@@ -51,8 +51,10 @@ edge::Result<std::string> brief_of(edge::Call& call, exec::Engine& engine,
                                    const std::string& group_id,
                                    const std::vector<pb::SessionBufferItem>& items,
                                    const std::string& focus) {
-  std::vector<std::string_view> texts;
-  for (const pb::SessionBufferItem& item : items) texts.push_back(item.message->content);
+  std::vector<exec::search::Told> texts;  // the newest first
+  for (const pb::SessionBufferItem& item : items) {
+    texts.push_back({item.message->content, texts.empty() ? "" : texts.back().text});
+  }
   return in_context(
       "extractive brief",
       exec::search::extractive_brief(

@@ -55,6 +55,10 @@ TEST_F(Contexts, HoldWhatIsInMindAndABriefOfIt) {
   say("Thanks. Where did Alice move?");
   EXPECT_EQ(brief(pb::BriefMode::kAuto, "Where did Alice move"), "Alice moved to Paris.");
   EXPECT_EQ(brief(pb::BriefMode::kLlm, ""), "Alice moved to Paris.");
+  say("To the Rue Morgue. It is quiet there.");
+  say("Did she move by train?");
+  EXPECT_EQ(brief(pb::BriefMode::kAuto, "Where did Alice move?"),
+            "To the Rue Morgue. Alice moved to Paris.");
   request.session_id = "another";
   EXPECT_EQ(brief(pb::BriefMode::kExtractive, "Alice"), "");
 }

@@ -22,7 +22,7 @@ def known(since, fact, actor_id, source_class, text):
     who = speaker(actor_id.string_value, source_class.int_value)
     words = fact.string_value or f"{who}: {text.string_value}"
     day = datetime.fromtimestamp(since.timestamp_us / 1e6, timezone.utc).date()
-    return f"{day}: {words}" if since.timestamp_us else words
+    return since.timestamp_us, f"{day}: {words}" if since.timestamp_us else words
 
 
 def search(group, query, limit, *retrievers):
@@ -30,25 +30,27 @@ def search(group, query, limit, *retrievers):
                         limit=limit)
     uuids = [result.uuid for result in found.results]
     texts = node.ExecuteCypher(query=TEXTS, params=struct(uuids=uuids, group_id=group))
-    return [known(*row.values) for row in texts.rows]
+    return {known(*row.values) for row in texts.rows}
 
 
 def recall(group, question, people):
-    """What to mind with these people anyway, and what all sessions have left about the question."""
-    found = []
-    for person in people:
-        found += search(group, f"What {person} always wants, likes or cannot stand", 40, LEARNED)
-    found += search(group, keywords(question), 20, SAID, LEARNED)
-    return "\n".join(dict.fromkeys(found))
+    """What to mind with people anyway, and what all sessions have left about the question."""
+    found = search(group, keywords(question), 20, SAID, LEARNED)
+    for who in [*people, "somebody"]:
+        always = f"What {who} is, has, needs, wants, likes, cannot eat or cannot stand"
+        found |= search(group, always, 40, LEARNED)
+    return "\n".join(words for _, words in sorted(found))
 
 
 def answer(user, session, question, group=None):
     """The user has a group alone, unless one is named that several share."""
     here = {"group_id": group or user, "session_id": session}
-    turns = sorted(node.GetSessionBuffer(**here).items, key=lambda turn: turn.seq)
-    talk = [(speaker(turn.message.origin.actor_id, turn.message.origin.source_class),
-             turn.message.content.decode()) for turn in turns] + [(user, question)]
-    people = sorted({who for who, _ in talk} - {"Assistant"})
+    buffer = sorted(node.GetSessionBuffer(**here).items, key=lambda item: item.seq)
+    turns = [item.message for item in buffer]
+    talk = [(speaker(turn.origin.actor_id, turn.origin.source_class), turn.content.decode())
+            for turn in turns] + [(user, question)]
+    actors = {turn.origin.actor_id for turn in turns} | {f"user:{user}"}
+    people = [speaker(actor, 0) for actor in actors if actor.startswith("user:")]
     memory = recall(here["group_id"], question, people)
     node.AddEpisode(content=question.encode(), origin={"actor_id": f"user:{user}"}, **here)
 

@@ -162,7 +162,6 @@ def run_shown(command):
 @check
 def an_operator_signs_in_as_the_console_says():
     custodian = keygen("keys")
-    os.rename("keys/custodian.key", "custodian.key")
     with Node("--custodian-pubkey", custodian, console=FreePort()) as node:
 
         def forget():
@@ -181,7 +180,6 @@ def an_operator_signs_in_as_the_console_says():
 @check
 def a_pack_goes_all_its_way_in_the_console():
     with GatedNode(console=FreePort()) as node:
-        os.rename("keys/custodian.key", "custodian.key")
         agent = node.agent
 
         def publish(file):
@@ -221,7 +219,6 @@ def the_console_shows_what_a_turn_waits_for():
 @check
 def the_console_says_what_a_grant_leaves_hidden():
     with GatedNode(console=FreePort()) as node:
-        os.rename("keys/custodian.key", "custodian.key")
         teach(node.agent, "Ada", "lives in", "London")
         node.agent.commands = {"AddEpisode": "/memory/write/episode"}
         node.agent.AddEpisode(group_id="home", session_id="chat", content=b"I live in London.")

@@ -1,7 +1,6 @@
 #include "inference/role_backend.h"
 
 #include <algorithm>
-#include <atomic>
 #include <map>
 #include <utility>
 

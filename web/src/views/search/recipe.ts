@@ -80,8 +80,8 @@ const ASKING = new Set("who whom whose what when where which do does did".split(
 
 /**
  * A question without words such as "who", which match irrelevant texts. "How" and "why" stay: they
- * say what kind of answer is wanted. So does all of what is no question, such as "Write him where
- * to come". A cross-encoder reads the whole question.
+ * say what kind of answer is wanted. A request, such as "Write him where to come", stays whole. A
+ * cross-encoder reads the whole question.
  */
 export function keywords(question: string, order: Order): string {
   if (order.kind === RerankerKind.CROSS_ENCODER) return question;

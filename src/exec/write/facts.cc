@@ -324,9 +324,9 @@ Result<bool> Facts::tell(const pb::EdgeRecord& record, const Telling& telling) {
   fact.tellings.push_back(telling);
   // What was called untrue may count again, with all that had been said of it.
   const auto is_disputed = [](const auto& bond) { return bond.second.untrue_us.has_value(); };
-  constexpr int64_t kSecondUs = 1'000'000;  // to which bounds are rounded
+  // A start that it puts off may have ended others by then.
   const int64_t since_us =
-      std::min({std::max(telling.said_us, kEver + kSecondUs) - kSecondUs,
+      std::min({std::max(telling.said_us, kEver + graph::kLateUs) - graph::kLateUs,
                 telling.since_us.value_or(kForever), telling.until_us.value_or(kForever)});
   note_change(uuid, std::ranges::any_of(fact.bonds, is_disputed) ? kEver : since_us);
   return was_known;

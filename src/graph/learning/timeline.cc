@@ -209,8 +209,10 @@ std::vector<Claim> claims_of(std::span<const Telling> tellings, int64_t untrue_u
                         said_again.contains(telling->since_us);
     const bool ends_first = claim.until_us <= claim.since_us.value_or(kEver + 1);
     if (ends_first || !counts) continue;
-    // Whoever repeats a plan need not repeat its date.
-    while (come < plans.size() && claims[plans[come]].since_us <= claim.said_us) ++come;
+    // Whoever repeats a plan need not repeat its date. That it is put off may be told late.
+    const bool is_ahead = claim.since_us > claim.said_us;
+    const int64_t come_us = std::max(claim.said_us, kEver + kLateUs) - (is_ahead ? kLateUs : 0);
+    while (come < plans.size() && claims[plans[come]].since_us <= come_us) ++come;
     const bool repeats_plan =
         !claim.since_us && come < plans.size() && claims[plans[come]].since_us < claim.until_us;
     if (repeats_plan) claim.since_us = claims[plans[come]].since_us;

@@ -85,12 +85,12 @@ class Candidates {
                                                                 std::span<const float> vector,
                                                                 const SearchLimits& limits);
 
-  // Whom and what a text may speak of: those who speak, those whom its words name or those of the
-  // turn before, and those about whom and one of these something is known, people first. Their
-  // summaries are short.
+  // Whom and what a text may speak of: those who speak, and then in turn those whom its words name,
+  // those of whom the last turns spoke, people who are called or described by a speaker's name, and
+  // those about whom and one of these most is known. Their summaries are short.
   Result<std::vector<EntityCandidate>> known_around(std::string_view text,
                                                     std::span<const std::string> speakers,
-                                                    std::string_view previous_text);
+                                                    std::span<const Uuid16> earlier_episodes);
 
   // The facts between the same two entities, whichever way round, then those with the same relation
   // and source, then a few that share neither but are near in meaning, then the `count` that are

@@ -170,9 +170,7 @@ Result<std::vector<Bytes>> extract_entities(const StageTools& tools, Episodes ep
     std::vector<std::string> speakers;
     if (!context.is_document) speakers = context.speakers;
     if (!subject.empty()) speakers.emplace_back(subject);
-    const std::string_view previous =
-        context.earlier.empty() ? std::string_view() : context.earlier.back();
-    known_to.push_back(TRY(graph.known_around(window.text, speakers, previous)));
+    known_to.push_back(TRY(graph.known_around(window.text, speakers, context.earlier_episodes)));
     Json known = Json::array();
     for (const EntityCandidate& one : known_to.back()) {
       known.push_back(fmt::format("{} {}: {}", known.size(), one.name, one.summary));

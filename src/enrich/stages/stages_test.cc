@@ -385,6 +385,22 @@ TEST(Stages, FindAnEntityByWhatIsToldOfIt) {
   EXPECT_THAT(shard.nodes("Entity"), SizeIs(11));
 }
 
+TEST(Stages, ShowWhatTheTalkTurnsOn) {
+  EnrichedShard shard;
+  std::vector<ScriptedFact> friends;
+  for (int i = 0; i < 30; ++i) {
+    friends.push_back({"Ada", "LIKES", fmt::format("friend {}", i)});
+    friends.push_back({"Ada", "VISITS", fmt::format("friend {}", i)});
+  }
+  shard.model().know("friends", std::move(friends));
+  shard.model().know("smokes", {{"Ada", "REPAIRS", "kiln"}});
+  shard.tell("2021", "friends");
+  shard.tell("2022", "It smokes.", {.session_id = "new"});
+  shard.model().take_calls();
+  shard.tell("2022", "Now it is broken.", {.session_id = "new"});
+  EXPECT_THAT(shard.model().take_calls().at(0).text, HasSubstr(R"( kiln: Known as kiln")"));
+}
+
 TEST(Stages, FindEachOfTwoNamesakesAmongManyWhoAreDescribedWithTheirName) {
   EnrichedShard shard;
   ScriptedModel& model = shard.model();

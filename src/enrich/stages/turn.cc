@@ -55,6 +55,12 @@ size_t next_begin(std::string_view text, size_t end) {
   return blank == std::string_view::npos || blank + 1 == end ? begin : blank + 1;
 }
 
+graph::Uuid16 episode_of(const graph::Uuid16& session, std::string_view group_id, uint64_t seq,
+                         const pb::SessionMessage& turn) {
+  return graph::episode_uuid_from_parts(session, seq, turn.kind, turn.t_ref_us, group_id,
+                                        turn.source_description, turn.content);
+}
+
 }  // namespace
 
 std::string_view speaker_of(std::string_view actor_id, pb::SourceClass source_class) {
@@ -126,8 +132,7 @@ std::string_view text_of(const pb::SessionMessage& turn) {
 Result<bool> is_kept_from_models(const graph::ShardView& at, const graph::Uuid16& session,
                                  std::string_view group_id, uint64_t seq,
                                  const pb::SessionMessage& turn) {
-  const graph::Uuid16 episode = graph::episode_uuid_from_parts(
-      session, seq, turn.kind, turn.t_ref_us, group_id, turn.source_description, turn.content);
+  const graph::Uuid16 episode = episode_of(session, group_id, seq, turn);
   const auto row =
       TRY(at.find(graph::Cf::kEnrichment, graph::keys::enrichment_key(at.shard, episode)));
   // Every turn is stored with a checkpoint. If that was wiped, nobody knows what the client wanted.
@@ -159,14 +164,14 @@ inference::Json SessionContext::context(std::string_view window, std::string_vie
 namespace {
 
 // The turn of an episode, then those before it, the newest first.
-Result<std::vector<pb::SessionMessage>> turns_until(const graph::Store& store, uint32_t shard,
-                                                    const pb::EnrichCheckpoint& checkpoint,
-                                                    size_t count) {
+Result<std::vector<std::pair<graph::Uuid16, pb::SessionMessage>>> turns_until(
+    const graph::Store& store, uint32_t shard, const pb::EnrichCheckpoint& checkpoint,
+    size_t count) {
   const auto session = graph::Uuid16::from_bytes(checkpoint.session_uuid);
   if (!session) {
     return fail(stage_failed("checkpoint session_uuid is not 16 bytes"));
   }
-  std::vector<pb::SessionMessage> turns;
+  std::vector<std::pair<graph::Uuid16, pb::SessionMessage>> turns;
   rivize::Txn txn = store.begin();
   Result<bool> is_kept_back = false;
   const auto visit = [&](uint64_t seq, pb::SessionMessage turn) {
@@ -177,7 +182,8 @@ Result<std::vector<pb::SessionMessage>> turns_until(const graph::Store& store, u
       if (!is_kept_back) return storage::Walk::kStop;
       if (*is_kept_back) return storage::Walk::kContinue;
     }
-    turns.push_back(std::move(turn));
+    const graph::Uuid16 episode = episode_of(*session, checkpoint.group_id, seq, turn);
+    turns.emplace_back(episode, std::move(turn));
     return turns.size() < count ? storage::Walk::kContinue : storage::Walk::kStop;
   };
   TRY(graph::visit_newest_turns({txn, store, shard}, *session, visit, checkpoint.seq));
@@ -213,14 +219,14 @@ Result<std::set<std::string>> speakers_after(const graph::Store& store, uint32_t
 
 Result<pb::SessionMessage> read_turn(const graph::Store& store, uint32_t shard,
                                      const pb::EnrichCheckpoint& checkpoint) {
-  return std::move(TRY(turns_until(store, shard, checkpoint, 1)).front());
+  return std::move(TRY(turns_until(store, shard, checkpoint, 1)).front().second);
 }
 
 Result<SessionContext> gather_session_context(const graph::Store& store, uint32_t shard,
                                               const pb::EnrichCheckpoint& checkpoint,
                                               size_t earlier_turns) {
   const auto turns = TRY(turns_until(store, shard, checkpoint, earlier_turns + 1));
-  const pb::SessionMessage& turn = turns.front();
+  const pb::SessionMessage& turn = turns.front().second;
   SessionContext context{
       .text = std::string(text_of(turn)),
       .reference_us = reference_time_us(turn),
@@ -228,7 +234,8 @@ Result<SessionContext> gather_session_context(const graph::Store& store, uint32_
       .is_document =
           turn.kind == pb::EpisodeKind::kDocumentRef || !checkpoint.filter_snapshot.empty()};
   context.speaker = speaker_of(turn);
-  for (const pb::SessionMessage& one : turns) {
+  for (const auto& [episode, one] : turns) {
+    if (&one != &turn) context.earlier_episodes.push_back(episode);
     const std::string speaker(speaker_of(one));
     if (std::ranges::find(context.speakers, speaker) == context.speakers.end()) {
       context.speakers.push_back(speaker);
@@ -242,10 +249,10 @@ Result<SessionContext> gather_session_context(const graph::Store& store, uint32_
     }
   }
   for (size_t i = turns.size(); --i > 0;) {
-    std::string text =
-        without_middle(text_of(turns[i]), i == 1 ? kLastTurnCharacters : kEarlierTurnCharacters);
+    std::string text = without_middle(text_of(turns[i].second),
+                                      i == 1 ? kLastTurnCharacters : kEarlierTurnCharacters);
     if (text.empty()) continue;
-    const std::string_view speaker = speaker_of(turns[i]);
+    const std::string_view speaker = speaker_of(turns[i].second);
     context.earlier.push_back(speaker == context.speaker ? std::move(text)
                                                          : fmt::format("{}: {}", speaker, text));
   }

@@ -89,6 +89,7 @@ struct SessionContext {
   // Of a long one, the middle is left out. The last one is shown the longest, as it may be
   // answered.
   std::vector<std::string> earlier;
+  std::vector<graph::Uuid16> earlier_episodes;  // the latest first
 
   // The turn with one of its windows for its text, as templates get it. Later windows come with how
   // the text begins, which may tell whose it is. `subject` is whom "I" means whatever the speaker

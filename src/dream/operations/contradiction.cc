@@ -179,8 +179,11 @@ class Judge {
     }
     tokens += estimated_tokens(fact->fact) + estimated_tokens(other->fact) + kTokensPerPair;
     const auto known = std::make_shared<const pb::EdgeRecord>(*std::move(other));
-    return TRY(enrich::question_about({txn, store, shard}, *fact, {&known, 1},
-                                      [&](const pb::EdgeRecord&) { return number; }));
+    enrich::Subjects subjects;
+    TRY(subjects.add({txn, store, shard}, *fact));
+    TRY(subjects.add({txn, store, shard}, *known));
+    return enrich::question_about(subjects, "", *fact, {&known, 1},
+                                  [&](const pb::EdgeRecord&) { return number; });
   }
 
   const DreamStep& step_;

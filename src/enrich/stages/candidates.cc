@@ -618,6 +618,32 @@ Result<std::vector<float>> Candidates::fact_vector(const Uuid16& uuid) {
   return TRY(exec::stored_vector(engine_.at(txn_), graph::kFactVectors, uuid));
 }
 
+Result<std::vector<std::string>> Candidates::sentences_like(std::string_view text,
+                                                            std::span<const Uuid16> entities,
+                                                            int64_t at_us, size_t count) {
+  constexpr size_t kCharacters = 150;
+  std::map<Uuid16, std::string> held;
+  size_t looked_at = 0;
+  const auto admit = [&](const Uuid16& uuid) -> Result<bool> {
+    if (++looked_at > kMostSearched) return true;  // ends the search
+    const auto fact = TRY(graph::get_edge(engine_.at(txn_), uuid));
+    const bool is_about_them =
+        fact && is_fact(*fact) && std::ranges::any_of(entities, [&](const Uuid16& entity) {
+          return fact->src == entity.view() || fact->dst == entity.view();
+        });
+    const bool holds = is_about_them && fact->t_valid_us.value_or(graph::kEver) <= at_us &&
+                       exec::holds_at(*fact, at_us);
+    if (holds) held[uuid] = first_words(fact->fact, kCharacters);
+    return holds;
+  };
+  std::vector<std::string> sentences;
+  for (const Uuid16& uuid :
+       TRY(matching(fields::kEdgeNameAndFact, truncate_source_message(text), count, admit))) {
+    if (held.contains(uuid)) sentences.push_back(held[uuid]);
+  }
+  return sentences;
+}
+
 Result<std::vector<std::string>> Candidates::relation_names(std::span<const Uuid16> entities,
                                                             size_t count) {
   std::vector<std::string> names;

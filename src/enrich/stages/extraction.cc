@@ -32,6 +32,7 @@ constexpr Prompts kFacts{"fact_extraction", "fact_extraction_batch", "fact_extra
 constexpr size_t kMaxEntities = 500;
 constexpr size_t kMaxFacts = 1000;
 constexpr size_t kRelationNames = 15;
+constexpr size_t kKnownSentences = 3;
 
 std::string trimmed(std::string_view text, size_t max_characters) {
   return std::string(first_characters(trim_white_space(text), max_characters));
@@ -259,10 +260,13 @@ Result<std::vector<Bytes>> extract_facts(const StageTools& tools, Episodes episo
     // A fact needs two entities.
     if (uuids.size() < 2) continue;
     auto relations = TRY(graph.relation_names(uuids, kRelationNames));
+    auto known = TRY(graph.sentences_like(window.text, uuids, contexts[window.episode].reference_us,
+                                          kKnownSentences));
     questions.push_back({window.episode,
                          {{"turn", contexts[window.episode].context(window.text, subject)},
                           {"entities", std::move(entities)},
-                          {"relations", std::move(relations)}}});
+                          {"relations", std::move(relations)},
+                          {"known", std::move(known)}}});
     windows.push_back(window);
     entities_of.push_back(std::move(uuids));
   }

@@ -622,6 +622,8 @@ Result<std::vector<std::string>> Candidates::sentences_like(std::string_view tex
                                                             std::span<const Uuid16> entities,
                                                             int64_t at_us, size_t count) {
   constexpr size_t kCharacters = 150;
+  std::string words(truncate_source_message(text));
+  for (const Uuid16& entity : entities) words += ' ' + TRY(name_of(entity));
   std::map<Uuid16, std::string> held;
   size_t looked_at = 0;
   const auto admit = [&](const Uuid16& uuid) -> Result<bool> {
@@ -637,8 +639,9 @@ Result<std::vector<std::string>> Candidates::sentences_like(std::string_view tex
     return holds;
   };
   std::vector<std::string> sentences;
-  for (const Uuid16& uuid :
-       TRY(matching(fields::kEdgeNameAndFact, truncate_source_message(text), count, admit))) {
+  const auto terms = searchable_words(words);
+  for (const Uuid16& uuid : TRY(matching(fields::kEdgeNameAndFact,
+                                         query_for({terms.begin(), terms.end()}), count, admit))) {
     if (held.contains(uuid)) sentences.push_back(held[uuid]);
   }
   return sentences;

@@ -112,8 +112,8 @@ class Candidates {
   Result<SharedFact> fact(const Uuid16& uuid);
   Result<std::vector<float>> fact_vector(const Uuid16& uuid);
 
-  // The sentences about these entities that hold at a time and are most like a text: it may change
-  // some of what they say.
+  // The sentences about these entities that hold at a time and are most like a text that names
+  // them, which may change a part of what they say.
   Result<std::vector<std::string>> sentences_like(std::string_view text,
                                                   std::span<const Uuid16> entities, int64_t at_us,
                                                   size_t count);

@@ -266,6 +266,11 @@ class Plan {
   }
 
   Bytes take() && {
+    // What still holds of a sentence that the turn ends says less than that: it goes on without it.
+    std::set<Uuid16> ended;
+    for (const Judgement& one : output_.invalidations) ended.insert(one.known);
+    std::erase_if(output_.repetitions,
+                  [&](const SameFact& same) { return ended.contains(same.known); });
     output_.candidates_seen = {seen_.begin(), seen_.end()};
     output_.consequences_seen = {endings_seen_.begin(), endings_seen_.end()};
     return to_blob(output_);

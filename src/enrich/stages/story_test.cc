@@ -827,6 +827,24 @@ TEST(Story, RemembersWhatAModelHasFoundUnasked) {
   EXPECT_THAT(shard.facts(), testing::Not(Contains("Rex SLEEPS_IN barn")));
 }
 
+TEST(Story, KeepsWhatStillHoldsOfASentenceThatItReplaces) {
+  EnrichedShard shard;
+  shard.model().know("Thursdays in the crypt", {{"choir", "MEETS", "rehearsal"}});
+  shard.model().know("Fridays now", {{"choir", "MEETS", "rehearsal"}, {"choir", "USES", "crypt"}});
+  shard.model().judge("MEETS; rehearsal; Fridays", "over", "Thursdays");
+  shard.model().judge("USES; crypt; Fridays", "same", "Thursdays");
+  shard.tell("2021", "Thursdays in the crypt");
+  shard.model().take_calls();
+  shard.tell("2022", "Fridays now");
+  EXPECT_THAT(shard.facts(), ElementsAre("choir MEETS rehearsal", "choir USES crypt"));
+  EXPECT_THAT(sentences_as_of(shard, "2023"), ElementsAre("Fridays now", "Fridays now"));
+  std::string questions;
+  for (const auto& call : shard.model().take_calls()) questions += call.text;
+  EXPECT_THAT(
+      questions,
+      testing::HasSubstr(R"(Known facts: ["choir; MEETS; rehearsal; Thursdays in the crypt"])"));
+}
+
 TEST(Story, ShowsTheModelWhichOfTwoNamesakesIsMeant) {
   EnrichedShard shard;
   shard.model().know("in Graz", {{"Sam", "LIVES_IN", "Graz"}});

@@ -324,7 +324,7 @@ Result<std::vector<EntityCandidate>> Candidates::known_around(
   };
   const auto admit_person = [&](const Uuid16& uuid) -> Result<bool> {
     const auto entity = TRY(this->entity(uuid));
-    return entity && entity->uuid == uuid &&
+    return entity && entity->uuid == uuid && std::ranges::count(speaking, uuid) == 0 &&
            text_attribute(entity->record, "entity_type") == kPerson;
   };
   std::vector<Uuid16> named =

@@ -115,9 +115,9 @@ Result<std::string> passage_about(const ExecContext& view, std::string_view text
   constexpr size_t kReadByAll = 1000;
   constexpr size_t kMost = 2000;
   constexpr size_t kMostOfBeginning = 500;
-  // Pieces need no marks between sentences, which tables and some scripts do not have.
-  constexpr size_t kPieceCharacters = 50;
-  constexpr size_t kPieces = 6;  // that are looked at together
+  // A sentence or two. Tables and some scripts have no marks between them.
+  constexpr size_t kTogether = 200;
+  constexpr size_t kWithItsFirstWord = kTogether + 50;
 
   text = trim_white_space(text);
   if (text.size() <= kReadByAll || !view.text_index) return std::string(first_bytes(text, kMost));
@@ -125,28 +125,25 @@ Result<std::string> passage_about(const ExecContext& view, std::string_view text
 
   struct Said {
     float weight;
-    size_t piece;
+    size_t end;
   };
-  std::map<std::string_view, Said> said;  // in the last pieces, by term
-  std::vector<size_t> pieces;             // where each begins
+  std::map<std::string_view, Said> said;  // by term, where it was said last
   size_t begin = 0;
   float most = 0;
-  for (std::string_view rest = text; !rest.empty() && !view.stop.stop_requested();) {
-    const size_t piece = pieces.size();
-    pieces.push_back(text.size() - rest.size());
-    const std::string_view words = first_words(rest, kPieceCharacters);
-    for (const std::string& term : graph::tokenize(words)) {
-      const auto weight = weights.find(term);
-      if (weight != weights.end()) said[weight->first] = {weight->second, piece};
-    }
-    std::erase_if(said, [&](const auto& term) { return term.second.piece + kPieces <= piece; });
+  for (std::string_view rest = text; !view.stop.stop_requested();) {
+    const std::string term = graph::take_term(rest);
+    if (term.empty()) break;
+    const auto weight = weights.find(term);
+    if (weight == weights.end()) continue;
+    const size_t end = text.size() - rest.size();
+    said[weight->first] = {weight->second, end};
+    std::erase_if(said, [&](const auto& other) { return other.second.end + kTogether < end; });
     float score = 0;
-    for (const auto& [_, term] : said) score += term.weight;
+    for (const auto& [_, other] : said) score += other.weight;
     if (score > most) {
       most = score;
-      begin = pieces[piece - std::min(piece, kPieces - 1)];
+      begin = first_bytes(text, end - std::min(end, kWithItsFirstWord)).size();
     }
-    rest.remove_prefix(std::min(rest.find_first_not_of(' ', words.size()), rest.size()));
   }
 
   const std::string_view passage =

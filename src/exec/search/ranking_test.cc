@@ -198,6 +198,8 @@ TEST_F(RankingTest, AModelIsShownWhereALongTextSpeaksOfTheQuery) {
       {"The notice period of the lease is four months.", 3000, "The lease of a lease is a lease. ",
        "The notice period of the lease is four months."},
       {"When does the train leave?", 800, "train,train,", "\"train leaves\":\"at nine\""},
+      {"9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08", 3000, "It is a file. ",
+       "9f86d081884c7d659a2feaa0c55ad015a3bf4f1b2b0b822cd15d6c15b0f00a08."},
       {"列車は何時に出ますか", 3000, "庭にはりんごの木があります。", "列車は九時に出ます。"},
   };
   model.scores = {1};

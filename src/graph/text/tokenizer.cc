@@ -64,20 +64,24 @@ std::string_view stem(std::string_view word) {
 
 }  // namespace
 
-std::vector<std::string> tokenize(std::string_view text) {
-  std::vector<std::string> terms;
-  std::string word;
+std::string take_term(std::string_view& text) {
   while (!text.empty()) {
     Segment segment = take_segment(text);
     if (!segment.is_word) continue;
     // A vowel sign can make a word of a zero byte before it, but that would end the term in a key.
     if (segment.text.starts_with('\0')) segment.text.remove_prefix(1);
-    word.clear();
+    std::string word;
     append_lowercase(word, segment.text);
     unify_spelling(word);
     const std::string_view term = stem(word);
-    if (!term.empty() && !std::ranges::binary_search(kStopWords, term)) terms.emplace_back(term);
+    if (!term.empty() && !std::ranges::binary_search(kStopWords, term)) return std::string(term);
   }
+  return "";
+}
+
+std::vector<std::string> tokenize(std::string_view text) {
+  std::vector<std::string> terms;
+  for (std::string term; !(term = take_term(text)).empty();) terms.push_back(std::move(term));
   return terms;
 }
 

@@ -16,6 +16,9 @@ namespace kelbrant::graph {
 // How often each term occurs, in ascending byte order of the terms.
 using TermFreqs = wire::Map<std::string, uint32_t>;
 
+// Removes the first term from the text, with what stands before it. Empty if there is none.
+std::string take_term(std::string_view& text);
+
 // In the order of the text, repeats included. No term is empty or has a zero byte.
 std::vector<std::string> tokenize(std::string_view text);
 

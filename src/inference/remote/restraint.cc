@@ -83,10 +83,15 @@ void Governor::admit_waiters() {
   const Clock::time_point now = Clock::now();
   searches_in_flight_.erase(searches_in_flight_.begin(),
                             searches_in_flight_.upper_bound(now - hangs_after_));
-  while (searches_in_flight_.size() + others_in_flight_ < limit_) {
-    const bool others_may = !others_.empty() && (limit_ == 1 || others_in_flight_ + 1 < limit_);
-    if (searches_.empty() && !others_may) return;
-    const bool is_search = !others_may || (!searches_.empty() && overtaken_ < kMostOvertaking);
+  while (true) {
+    const bool has_room = searches_in_flight_.size() + others_in_flight_ < limit_;
+    const bool others_may =
+        has_room && !others_.empty() && (limit_ == 1 || others_in_flight_ + 1 < limit_);
+    // The limit may have fallen below what the others have.
+    const bool has_place = ceiling_ > 1 && searches_in_flight_.empty();
+    const bool searches_may = !searches_.empty() && (has_room || has_place);
+    if (!searches_may && !others_may) return;
+    const bool is_search = !others_may || (searches_may && overtaken_ < kMostOvertaking);
     const std::shared_ptr<Waiter> next = (is_search ? searches_ : others_).pop();
     if (next->has_left) continue;
     overtaken_ = is_search && !others_.empty() ? overtaken_ + 1 : 0;

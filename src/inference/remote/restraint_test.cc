@@ -49,8 +49,16 @@ TEST(Governor, KeepsAPlaceForSearches) {
   EXPECT_FALSE(may_enter(governor, Length::kShort, false));
   EXPECT_TRUE(may_enter(governor, Length::kShort, true));
 
+  // Also after refusals have lowered the limit to what the others have.
+  Governor refused(2);
+  EXPECT_TRUE(may_enter(refused, Length::kLong, false));
+  refused.leave(enter_as_search(refused), Outcome::kTooMany);
+  EXPECT_TRUE(may_enter(refused, Length::kShort, true));
+  EXPECT_FALSE(may_enter(refused, Length::kShort, true));
+
   Governor narrow(1);
   EXPECT_TRUE(may_enter(narrow, Length::kLong, false));
+  EXPECT_FALSE(may_enter(narrow, Length::kShort, true));
 }
 
 TEST(Governor, KeepsNoPlaceForASearchThatHangs) {

@@ -8,7 +8,7 @@ from harness import (Cluster, ModelServer, Node, accepts, check, configure, even
                      node_with_models, struct, values)
 
 CONSOLIDATION, ABSTRACTION, DECAY, DEDUP, CONTRADICTION = 2, 3, 4, 7, 8
-DONE, FAILED = 3, 4
+PENDING, DONE, FAILED = 0, 3, 4
 VERDICT = {"preferences": [{"statement": "likes tea", "episode_indices": [0, 2]}],
            "relations": [{"src_index": 0, "dst_index": 1, "fact": "came before",
                           "episode_indices": [1]}]}
@@ -72,18 +72,25 @@ def a_model_that_does_not_answer_costs_no_episode():
 
 
 @check
-def a_restart_is_no_failed_run():
+def a_restart_ends_no_job_and_is_no_failed_run():
     with node_with_models() as (node, models, call):
-        models.script({"schema": "ConsolidationVerdict", "delay": 600, "times": 1})
+        models.script({"route": "chat", "delay": 600})
         remember(call, 20)
-        job = call("TriggerDream", group_id="g", op=CONSOLIDATION).job_uuid
-        eventually(lambda: windows(models))
-        expect(status(call, job).attempt, 1)
-        node.process.terminate()
-        expect(node.process.wait(), -signal.SIGTERM)
-        node.start()
-        # The lease of the step is not over yet.
-        expect(status(call, job).attempt, 0)
+        call("ExecuteCypher", params=struct(
+            group_id="g", facts=[str(uuid.uuid4()), str(uuid.uuid4())],
+            **{name: str(uuid.UUID(int=number + 1)) for number, name in enumerate("ab")}), query="""
+            MATCH (a {uuid: $a}), (b {uuid: $b}) UNWIND $facts AS fact
+            MERGE (a)-[:RELATES_TO {uuid: fact, group_id: $group_id, fact: fact}]->(b)""")
+        for operation in (CONSOLIDATION, CONTRADICTION):
+            models.forget()
+            job = call("TriggerDream", group_id="g", op=operation).job_uuid
+            eventually(lambda: models.requests("chat"))
+            expect(status(call, job).attempt, 1)
+            node.process.terminate()
+            expect(node.process.wait(), -signal.SIGTERM)
+            node.start()
+            # The lease of the step is not over yet.
+            expect((status(call, job).state, status(call, job).attempt), (PENDING, 0))
 
 
 def leads(node):

@@ -138,6 +138,11 @@ class Candidates {
   using Admission = FunctionRef<Result<bool>(const Uuid16&)>;
   Result<std::vector<Uuid16>> nearest(uint8_t vector_kind, std::span<const float> vector,
                                       const SearchLimits& limits, Admission admit);
+  // Whom the text names, and of whom its words remind otherwise.
+  struct LikeText {
+    std::vector<Uuid16> named, others;
+  };
+  Result<LikeText> entities_like(std::string_view text, Admission admit);
   Result<std::vector<Uuid16>> matching(uint8_t field, std::string_view text, size_t count,
                                        Admission admit);
 

@@ -19,11 +19,7 @@ std::shared_ptr<Account> Ledger::account(const std::string& name) {
 Account::Account(std::shared_ptr<Ledger> ledger, std::string name)
     : ledger_(std::move(ledger)),
       name_(std::move(name)),
-      computing_(std::make_unique<Slots>(static_cast<ptrdiff_t>(ledger_->threads_))),
-      payer_(*this) {}
-
-Account::Account(std::shared_ptr<const Loan> loan)
-    : ledger_(loan->account_->ledger_), loan_(std::move(loan)), payer_(*loan_->account_) {}
+      computing_(std::make_unique<Slots>(static_cast<ptrdiff_t>(ledger_->threads_))) {}
 
 Account::~Account() {
   if (name_.empty()) return;
@@ -73,25 +69,16 @@ void Ledger::serve_waiting() {
   }
 }
 
-// Of so much, what was not lent.
-uint64_t Account::beyond_loan(uint64_t bytes) const {
-  return loan_ ? bytes - std::min(bytes, loan_->bytes_) : bytes;
-}
-
 bool Account::take(uint64_t bytes, uint64_t weight) {
   MutexLock lock(ledger_->mutex_);
-  const uint64_t more = beyond_loan(taken_ + bytes) - beyond_loan(taken_);
-  if (more > 0 && !ledger_->has_room(payer_, more, weight)) return false;
-  ledger_->add(payer_, more);
-  taken_ += bytes;
+  if (!ledger_->has_room(*this, bytes, weight)) return false;
+  ledger_->add(*this, bytes);
   return true;
 }
 
 void Account::give_back(uint64_t bytes) {
   MutexLock lock(ledger_->mutex_);
-  taken_ -= bytes;
-  const uint64_t less = beyond_loan(taken_ + bytes) - beyond_loan(taken_);
-  if (less > 0) ledger_->remove(payer_, less);
+  ledger_->remove(*this, bytes);
 }
 
 bool Holding::grow(uint64_t needed) {

@@ -68,15 +68,13 @@ class Ledger : public std::enable_shared_from_this<Ledger> {
 class Account {
  public:
   Account(std::shared_ptr<Ledger> ledger, std::string name);
-  // For one piece of work of the caller who has the loan: it has that before it takes more.
-  explicit Account(std::shared_ptr<const Loan> loan);
   ~Account();
   Account(const Account&) = delete;
 
   const Ledger& ledger() const { return *ledger_; }
 
   // For the threads that work for the caller (base/threads/computing_turn.h).
-  Slots& computing() { return *payer_.computing_; }
+  Slots& computing() { return *computing_; }
 
  private:
   friend class Holding;
@@ -85,17 +83,13 @@ class Account {
 
   bool take(uint64_t bytes, uint64_t weight);
   void give_back(uint64_t bytes);
-  uint64_t beyond_loan(uint64_t bytes) const;
 
   const std::shared_ptr<Ledger> ledger_;
   const std::string name_;
   const std::unique_ptr<Slots> computing_;
-  const std::shared_ptr<const Loan> loan_;
-  Account& payer_;  // that of the loan, or this one
 
   // Guarded by the ledger's mutex.
-  uint64_t taken_ = 0;  // by what is done on this account
-  uint64_t held_ = 0;   // the same as far as nothing was lent for it, and all that is lent
+  uint64_t held_ = 0;
   std::list<Loan*> waiting_;
   std::list<Account*>::iterator place_;  // among those that wait, if it has loans that do
 };
@@ -162,7 +156,6 @@ class Loan {
   bool is_granted() const { return is_granted_; }
 
  private:
-  friend class Account;
   friend class Ledger;
 
   const std::shared_ptr<Account> account_;

@@ -81,23 +81,5 @@ TEST(Ledger, WhoeverComesLateHasHisTurnThoughAllOthersWaitForMore) {
   for (const Caller& caller : callers) EXPECT_GT(caller.ended, 30);
 }
 
-TEST(Ledger, WhatWasLentIsTakenFirst) {
-  const auto ledger = std::make_shared<Ledger>(120 * kMiB);
-  const auto account = ledger->account();
-  auto loan = std::make_shared<Loan>(account, 40 * kMiB, [] {});
-  ASSERT_TRUE(loan->is_granted());
-  Holding other(account);
-  EXPECT_NEAR(take_all(other), 20, 1);
-
-  std::optional<Holding> work(std::make_shared<Account>(std::move(loan)));
-  EXPECT_NEAR(take_all(*work), 40, 1);
-  other.give_back(10 * kMiB);
-  EXPECT_NEAR(take_all(*work), 50, 1);
-  work->give_back(30 * kMiB);
-  EXPECT_NEAR(take_all(other), 20, 1);  // the loan is for this work until it ends
-  work.reset();
-  EXPECT_NEAR(take_all(other), 60, 1);
-}
-
 }  // namespace
 }  // namespace kelbrant

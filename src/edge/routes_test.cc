@@ -115,25 +115,44 @@ TEST(Routes, AHandlerHasMemoryAtOnceOrBeginsAnew) {
   routes.add_raw("/Wait", CallKind::kUnary, {.may_begin_anew = true}, keep);
   const TestPort port({.memory = std::make_shared<Ledger>(64 << 20)}, std::move(routes));
   RawHttp2 client(port.address());
-  const auto open = [&](std::string_view path, std::string_view name) {
-    const uint32_t call = client.open(path);
-    client.send_all(call, framed(name));
-    return call;
-  };
-  const uint32_t first = open("/Wait", "first");
+  const uint32_t first = client.open("/Wait");
+  client.send_all(first, framed("first"));
   EXPECT_TRUE(eventually([&] { return served == 1; }));
   EXPECT_THAT(client.call("/Keep", framed("")).status(), StartsWith("8 Your calls need"));
   // Another caller has an account of his own.
   EXPECT_EQ(RawHttp2(port.address()).call("/Keep", framed("")).status(), "0");
-  std::vector<uint32_t> later;
-  for (int i = 0; i < 8; ++i) later.push_back(open("/Wait", std::to_string(i)));
-  EXPECT_TRUE(client.sync());
-  EXPECT_EQ(served, 2);
+  EXPECT_EQ(client.call("/Wait", framed("later")).body, framed("later"));
+  EXPECT_THAT(client.call("/Wait", framed("greedy")).status(), StartsWith("8 Your calls need"));
   first_ends.count_down();
   EXPECT_EQ(client.await_end(first).status(), "0");
-  for (const uint32_t call : later) EXPECT_EQ(client.await_end(call).status(), "0");
-  EXPECT_EQ(client[later[5]].body, framed("5"));
-  EXPECT_THAT(client.call("/Wait", framed("greedy")).status(), StartsWith("8 Your calls need"));
+}
+
+// What those who wait have in memory is nothing that they wait for.
+TEST(Routes, HoweverManyCallsBeginAnewEachHasItsTurn) {
+  constexpr int kCalls = 200;
+  std::atomic<int> begun = 0;
+  std::latch first_ends(1);
+  Routes routes;
+  routes.add_raw("/Wait", CallKind::kUnary, {.may_begin_anew = true},
+                 [&](RawCall& call) -> Result<> {
+                   TRY(call.read());
+                   const bool is_first = begun++ == 0;
+                   if (const auto kept = call.keep(is_first ? 25 << 20 : 40 << 20); !kept) {
+                     return fail(call.begin_anew(kept.error()));
+                   }
+                   if (is_first) first_ends.wait();
+                   return call.write("");
+                 });
+  const TestPort port({.memory = std::make_shared<Ledger>(64 << 20)}, std::move(routes));
+  RawHttp2 client(port.address());
+  std::vector<uint32_t> calls;
+  for (int i = 0; i < kCalls; ++i) {
+    calls.push_back(client.open("/Wait"));
+    client.send_all(calls.back(), framed(Bytes(60'000, 'x')));
+  }
+  EXPECT_TRUE(eventually([&] { return begun >= kCalls; }));
+  first_ends.count_down();
+  for (const uint32_t call : calls) EXPECT_EQ(client.await_end(call).status(), "0");
 }
 
 // A stream whose handler has returned, and whose writer the test holds.

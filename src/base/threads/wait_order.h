@@ -1,9 +1,8 @@
 // The order in which threads wait for each other, so that no two ever wait for one another: whoever
 // is inside one of these waits only for what stands below it.
 //
-//   const WaitOrder::Inside inside(Wait::kWriteGate);  // from the moment when the thread waits for
-//   it WaitOrder::check(Wait::kOtherNode);                // where it has nothing of that kind
-//   itself
+//   const WaitOrder::Inside inside(Wait::kWriteGate);  // from where the thread waits for it
+//   WaitOrder::check(Wait::kOtherNode);                // where it only waits for an answer
 //
 // A test ends at the first thread that breaks the order. A call has its memory and its thread
 // before all this, and waits for them without a thread (edge/server.h).

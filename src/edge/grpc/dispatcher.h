@@ -62,6 +62,11 @@ class Dispatcher {
     return traffic == Traffic::kForwarded ? peer_threads_ : stream_threads_;
   }
 
+  // Shared out among callers like threads: two of them can have one call each that begins anew,
+  // with a ledger to itself. So whoever waits for that waits for nobody who holds what the others
+  // share.
+  const std::shared_ptr<Ledger>& begun_anew() const { return begun_anew_; }
+
   // A connection counts until its socket is closed.
   bool has_room_for_connection() const { return connections_ < max_connections_; }
   bool connections_crowded() const { return connections_ >= max_connections_ / 2; }
@@ -90,6 +95,7 @@ class Dispatcher {
   const std::shared_ptr<Ledger> call_threads_;
   const std::shared_ptr<Ledger> stream_threads_;
   const std::shared_ptr<Ledger> peer_threads_;
+  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(3);
   const size_t max_connections_;
   WorkerPool workers_;
 };

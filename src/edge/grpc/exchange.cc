@@ -187,7 +187,7 @@ void Exchange::detach() {
   buffer(0);
   if (tab_) --std::exchange(tab_, nullptr)->calls;
   if (!thread_.granted()) thread_.release();
-  room_.reset();
+  if (!has_begun_anew_) second_try_.reset();
   response_.body() = {};
   call_.cancel(Status{StatusCode::kCancelled, "Cancelled"});
 }
@@ -220,8 +220,7 @@ void Exchange::act() {
     call_.lend(window_.lent());
     watch_progress(news.intake);
   }
-  const size_t most_unread = news.lacks_room ? news.intake.unread : kCallWindow;
-  unread_ = news.finished ? 0 : std::min(news.intake.unread, most_unread);
+  unread_ = news.finished ? 0 : std::min(news.intake.unread, kCallWindow);
   if (!buffer(unread_ + body_size())) call_.cancel(resource_exhausted(kTooMuchHeld));
   if (collects) respond(news, replies);
   watch_reading();
@@ -240,8 +239,7 @@ bool Exchange::advance(const LiveCall::News& news) {
   }
   if (thread_.granted() || news.finished) thread_.release();
   if (news.finished) {
-    room_.reset();
-    if (lent_ > 0) call_.open(nullptr);
+    second_try_.reset();
     return false;
   }
   if (news.lacks_room) return begin_anew();
@@ -267,7 +265,8 @@ bool Exchange::admit() {
   --tab_->calls;
   tab_ = &caller_->open_tab(route.options.traffic, payer ? payer->name : "");
   if (route.options.traffic != Traffic::kStrangers) caller_->set_own_tab(*tab_);
-  call_.open(tab_->account);
+  payer_ = tab_->account;
+  call_.open(payer_);
   window_.open(*tab_);
   leave_gate();
   stage_ = Stage::kAdmitted;
@@ -276,26 +275,19 @@ bool Exchange::admit() {
 
 void Exchange::leave_gate() { caller_->at_gate -= std::exchange(at_gate_, 0); }
 
-// Waits until more can be lent to the call than it had. True once it begins anew, or is refused.
-//
-// It first gives back what it had. So all who wait hold no more than their messages, a quarter of
-// what was lent for these, and however many there are, the next one can have a third of the memory.
+// Waits for its turn to begin anew, which a call does once. True if it does, or is refused.
 bool Exchange::begin_anew() {
-  if (!room_) {
-    const uint64_t most = tab_->account->ledger().size() / 3;
-    const uint64_t had = std::max<uint64_t>(lent_, window_.lent());
-    if (had >= most) {
-      call_.give_up();
-      return true;
-    }
-    window_.close();
-    call_.open(tab_->account);
-    lent_ = std::clamp(2 * had, most / 4, most);
-    room_ = std::make_shared<Loan>(tab_->account, lent_,
-                                   [this] { caller_->waker.wake(shared_from_this()); });
+  if (has_begun_anew_) {
+    call_.give_up();
+    return true;
   }
-  if (!room_->is_granted()) return false;
-  call_.repeat(std::make_shared<Account>(std::exchange(room_, nullptr)));
+  if (!second_try_) {
+    second_try_.emplace(caller_->dispatcher.begun_anew()->account(tab_->payer), 1,
+                        [this] { caller_->waker.wake(shared_from_this()); });
+  }
+  if (!second_try_->is_granted()) return false;
+  has_begun_anew_ = true;
+  call_.repeat(std::make_shared<Ledger>(payer_->ledger().size())->account());
   stage_ = Stage::kAdmitted;
   return true;
 }
@@ -347,7 +339,7 @@ void Exchange::run() {
   std::optional<ComputingTurn> turn;
   std::optional<WaitOrder::Inside> asked;
   if (target_.route->options.may_block) {
-    if (!turn_) turn_ = call_.account()->computing().take();
+    if (!turn_) turn_ = payer_->computing().take();
     if (!turn_) return await_turn();
     turn.emplace(std::move(turn_));
     if (target_.route->options.traffic == Traffic::kForwarded) asked.emplace(Wait::kOtherNode);
@@ -359,7 +351,7 @@ void Exchange::run() {
 // waits for a thread, which may be that of a call that waits for the turn.
 void Exchange::await_turn() {
   const auto self = std::static_pointer_cast<Exchange>(shared_from_this());
-  call_.account()->computing().wait("new", [self](Slots::Slot turn) {
+  payer_->computing().wait("new", [self](Slots::Slot turn) {
     self->turn_ = std::move(turn);
     self->caller_->dispatcher.workers().submit({std::shared_ptr<Job>(self, self.get())});
   });

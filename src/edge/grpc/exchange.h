@@ -108,9 +108,10 @@ class Exchange final : public Actor, private Job {
   size_t unread_ = 0;    // those of the request
   RequestWindow window_;
   ThreadClaim thread_;
-  std::shared_ptr<Loan> room_;  // that a call waits for to begin anew
-  uint64_t lent_ = 0;           // the size of the last one
-  Slots::Slot turn_;            // to compute, if the call had to wait for it
+  std::shared_ptr<Account> payer_;  // set when the call is admitted
+  std::optional<Loan> second_try_;  // once the call is to begin anew
+  bool has_begun_anew_ = false;
+  Slots::Slot turn_;  // to compute, if the call had to wait for it
   Timer deadline_;
   Timer opening_watch_;   // set while the call waits for the port to open
   Timer lease_watch_;     // set while a stream is open that a gate has let pass

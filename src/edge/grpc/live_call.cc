@@ -35,7 +35,7 @@ std::stop_token LiveCall::stop_token() {
 }
 
 Result<std::optional<Bytes>> LiveCall::read() {
-  memory_.begin_message(0);
+  memory_->begin_message(0);
   MutexLock lock(mutex_);
   while (!status_ && !inbox_.ready()) {
     ++readers_;
@@ -48,14 +48,14 @@ Result<std::optional<Bytes>> LiveCall::read() {
   Result<std::optional<Bytes>> message = inbox_.take();
   ++taken_;
   if (route_.options.may_begin_anew && message && *message) request_ = **message;
-  memory_.begin_message(lent_.load(std::memory_order_relaxed));
+  memory_->begin_message(lent_.load(std::memory_order_relaxed));
   if (!message) settle(message.error());
   if (route_.streams_requests()) notify();
   return message;
 }
 
 Result<> LiveCall::keep(uint64_t bytes) {
-  if (memory_.keep(bytes)) return {};
+  if (memory_->keep(bytes)) return {};
   return fail(resource_exhausted(kTooMuchHeld));
 }
 
@@ -114,7 +114,7 @@ void LiveCall::queue(Bytes reply) {
 
 void LiveCall::finish(Status status) {
   MutexLock lock(mutex_);
-  settle(std::move(status));
+  if (!refusal_) settle(std::move(status));
 }
 
 std::shared_ptr<RawCall> LiveCall::hold() {
@@ -145,6 +145,7 @@ void LiveCall::begin_work() {
 
 void LiveCall::repeat(std::shared_ptr<Account> account) {
   account_ = std::move(account);
+  memory_.emplace(*this);
   MutexLock lock(mutex_);
   refusal_.reset();
   inbox_.put_back(std::exchange(request_, {}));
@@ -166,7 +167,7 @@ LiveCall::News LiveCall::poll(Outbox* collect_into) {
       collect_into->splice(outbox_);
       queued_ = 0;
     }
-    news = {.intake = {.unread = inbox_.unread() + (refusal_ ? request_.size() : 0),
+    news = {.intake = {.unread = inbox_.unread() + request_.size(),
                        .assembling = inbox_.assembling(),
                        .taken = taken_,
                        .ready = inbox_.ready(),
@@ -212,13 +213,13 @@ void LiveCall::end_handler(Result<> outcome) {
   MutexLock lock(mutex_);
   working_ = false;
   if (refusal_ && !status_) {
-    memory_.release();
+    memory_->release();
     return notify();
   }
   if (!outcome) settle(std::move(outcome).error());
   if (holds_ == 0) return end_work();
   if (route_.streams_replies()) {
-    memory_.release();
+    memory_->release();
     headers_due_ = true;
   }
   notify();
@@ -226,7 +227,7 @@ void LiveCall::end_handler(Result<> outcome) {
 
 // Neither the handler nor anybody else has the call any more.
 void LiveCall::end_work() {
-  memory_.release();
+  memory_->release();
   if (!status_) {
     const bool lacks_reply = !route_.streams_replies() && !headers_due_;
     settle(lacks_reply ? internal("The call was not answered.") : Status());

@@ -55,7 +55,7 @@ class LiveCall final : public RawCall {
         head_(head),
         peer_(peer),
         route_(route),
-        memory_(*this),
+        memory_(std::in_place, *this),
         inbox_(rules) {}
 
   std::string_view path() const override { return head_.path; }
@@ -68,7 +68,7 @@ class LiveCall final : public RawCall {
   Result<> keep(uint64_t bytes) override;
   Status begin_anew(Status refusal) override;
   Result<std::optional<Bytes>> read() override;
-  wire::MemoryBudget& request_memory() override { return memory_; }
+  wire::MemoryBudget& request_memory() override { return *memory_; }
   void send_headers() override;
   Result<> write(Bytes reply) override;
   Offer try_write(Bytes reply) override;
@@ -81,7 +81,7 @@ class LiveCall final : public RawCall {
   void receive(ByteView body);
   void end_requests();
   void begin_work();
-  // For a call that lacks room: has its request once more, on an account with more, or ends.
+  // For a call that lacks room: has its request once more, and memory on this account, or ends.
   void repeat(std::shared_ptr<Account> account);
   void give_up();
   News poll(Outbox* collect_into);
@@ -112,8 +112,8 @@ class LiveCall final : public RawCall {
   // use it.
   const Route& route_;
   std::shared_ptr<Account> account_;
-  RequestMemory memory_;
-  std::atomic<uint64_t> lent_ = 0;  // for decoding the next message
+  std::optional<RequestMemory> memory_;  // made anew with the call
+  std::atomic<uint64_t> lent_ = 0;       // for decoding the next message
   std::atomic<bool> cancelled_ = false;
 
   Mutex mutex_;  // lock order: before the loop's mutex

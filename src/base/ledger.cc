@@ -76,6 +76,11 @@ bool Account::take(uint64_t bytes, uint64_t weight) {
   return true;
 }
 
+void Account::count(uint64_t bytes) {
+  MutexLock lock(ledger_->mutex_);
+  ledger_->add(*this, bytes);
+}
+
 void Account::give_back(uint64_t bytes) {
   MutexLock lock(ledger_->mutex_);
   ledger_->remove(*this, bytes);

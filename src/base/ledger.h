@@ -82,6 +82,7 @@ class Account {
   friend class Loan;
 
   bool take(uint64_t bytes, uint64_t weight);
+  void count(uint64_t bytes);
   void give_back(uint64_t bytes);
 
   const std::shared_ptr<Ledger> ledger_;
@@ -117,6 +118,13 @@ class Holding {
     if (bytes > granted_ - held_ && !grow(held_ + bytes)) return false;
     held_ += bytes;
     return true;
+  }
+
+  // Counts what is there already, whether there is room for it or not.
+  void count(uint64_t bytes) {
+    if (take(bytes)) return;
+    held_ += bytes;
+    account_->count(held_ - std::exchange(granted_, held_));
   }
 
   void give_back(uint64_t bytes) {

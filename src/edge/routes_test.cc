@@ -127,6 +127,21 @@ TEST(Routes, AHandlerHasMemoryAtOnceOrBeginsAnew) {
   EXPECT_EQ(client.await_end(first).status(), "0");
 }
 
+// It may have changed something, and whoever learns that it has failed repeats it.
+TEST(Routes, WhatMayBeginAnewIsAnsweredHoweverLittleRoomThereIs) {
+  Routes routes;
+  const auto answer = [](RawCall& call) -> Result<> {
+    TRY(call.read());
+    return call.write(Bytes(7 << 20, 'x'));
+  };
+  routes.add_raw("/Read", CallKind::kUnary, {}, answer);
+  routes.add_raw("/Write", CallKind::kUnary, {.may_begin_anew = true}, answer);
+  const TestPort port({.memory = std::make_shared<Ledger>(8 << 20)}, std::move(routes));
+  RawHttp2 client(port.address());
+  EXPECT_THAT(client.call("/Read", framed("")).status(), StartsWith("8 Your calls need"));
+  EXPECT_EQ(client.call("/Write", framed("")).status(), "0");
+}
+
 // What those who wait have in memory is nothing that they wait for.
 TEST(Routes, HoweverManyCallsBeginAnewEachHasItsTurn) {
   constexpr int kCalls = 200;

@@ -363,7 +363,10 @@ void Exchange::respond(const LiveCall::News& news, Outbox& replies) {
     caller_->dispatcher.record(target_, request_.path, now() - start_);
   }
   std::optional<Status> end = news.end;
-  if (!buffer(unread_ + body_size() + replies.size())) {
+  const size_t buffered = unread_ + body_size() + replies.size();
+  if (target_.route->options.may_begin_anew && tab_ && buffered > buffered_) {
+    tab_->buffers.count(buffered - std::exchange(buffered_, buffered));
+  } else if (!buffer(buffered)) {
     end = resource_exhausted(kTooMuchHeld);
     replies = {};
     call_.cancel(*end);

@@ -14,6 +14,14 @@ namespace kelbrant::raft {
 
 using namespace std::chrono_literals;
 
+namespace {
+
+// A node works on 1,024 of a connection at a time, also on those that were cancelled meanwhile.
+// Further ones would wait for these, whoever has made them.
+constexpr size_t kCallsPerConnection = 768;
+
+}  // namespace
+
 Outcome<wire::Channel> PeerChannels::channel(NodeId node, const std::string& address,
                                              Purpose purpose) {
   const auto index = static_cast<size_t>(purpose);
@@ -44,6 +52,8 @@ Outcome<wire::Channel> PeerChannels::channel(NodeId node, const std::string& add
   if (const Channels* known = find(node, target, pins)) return known->by_purpose[index];
   Channels opened{target, pins, {}};
   for (size_t i = 0; i <= static_cast<size_t>(Purpose::kMessages); ++i) {
+    const bool may_overtake = i != static_cast<size_t>(Purpose::kMessages);
+    options.calls_per_connection = may_overtake ? std::optional(kCallsPerConnection) : std::nullopt;
     opened.by_purpose.emplace_back(target, options);
   }
   return channels_.insert_or_assign(node, std::move(opened)).first->second.by_purpose[index];

@@ -32,15 +32,15 @@ inline constexpr size_t kMaxReplyBytes = (9 << 20) + 64;
 // With it, a member of a cluster tells another one by which number it knows it.
 inline constexpr std::string_view kMemberHeader = "kelbrant-member";
 
-// What a call to another node is for. Each purpose has a connection of its own, as a connection
-// takes 1,024 calls at a time and lets further ones wait. And to answer a call, a node makes only
-// calls of later purposes: so no two nodes wait for each other.
+// What a call to another node is for. Each purpose has connections of its own, so that small
+// answers do not wait behind what others have sent. And to answer a call, a node makes only calls
+// of later purposes: so no two nodes wait for each other.
 enum class Purpose : uint8_t {
-  kStreams,    // which callers may keep open: nothing else waits for one of them to end
+  kStreams,    // which callers may keep open
   kPassedOn,   // unary calls that the other node answers in place of this one
   kQuestions,  // what callers ask of all nodes, for which each asks no further
   kWrites,     // forwarded ones, and the images and packs that nodes fetch
-  kMessages,   // Raft's, for which writes wait
+  kMessages,   // Raft's, for which writes wait; in order, so they have one connection
 };
 
 class PeerChannels {

@@ -161,11 +161,19 @@ bool is_legal_metadata(const std::string& name, const std::string& value) {
          (grpc_is_binary_header(name_slice) || grpc_header_nonbin_value_is_legal(value_slice));
 }
 
+struct Connection {
+  std::shared_ptr<grpc::Channel> channel;
+};
+
 // What all kinds of calls have in common.
 class Call {
  public:
-  Call(std::string_view path, RpcMethod::RpcType type, const CallOptions& options)
-      : path_(path), method_(path_.c_str(), type), on_stop_(options.stop, Cancel{&context_}) {
+  Call(std::shared_ptr<const Connection> connection, std::string_view path, RpcMethod::RpcType type,
+       const CallOptions& options)
+      : connection_(std::move(connection)),
+        path_(path),
+        method_(path_.c_str(), type),
+        on_stop_(options.stop, Cancel{&context_}) {
     ComputingTurn::pass_on();
     if (options.timeout) {
       context_.set_deadline(std::chrono::system_clock::now() +
@@ -180,6 +188,7 @@ class Call {
     }
   }
 
+  grpc::Channel* channel() const { return connection_->channel.get(); }
   const RpcMethod& method() const { return method_; }
   grpc::ClientContext* context() { return &context_; }
 
@@ -216,6 +225,7 @@ class Call {
     void operator()() const { context->TryCancel(); }
   };
 
+  const std::shared_ptr<const Connection> connection_;  // by which others see that it has this call
   const std::string path_;
   const RpcMethod method_;
   grpc::ClientContext context_;
@@ -266,11 +276,11 @@ grpc::CompletionQueue& completions() {
 
 class ReadingCall final : public untyped::ReplyStream {
  public:
-  ReadingCall(grpc::Channel& channel, std::string_view path, untyped::Outgoing request,
-              const CallOptions& options)
-      : call_(path, RpcMethod::SERVER_STREAMING, options),
-        reader_(grpc::internal::ClientReaderFactory<Receiver>::Create(&channel, call_.method(),
-                                                                      call_.context(), request)) {}
+  ReadingCall(std::shared_ptr<const Connection> connection, std::string_view path,
+              untyped::Outgoing request, const CallOptions& options)
+      : call_(std::move(connection), path, RpcMethod::SERVER_STREAMING, options),
+        reader_(grpc::internal::ClientReaderFactory<Receiver>::Create(
+            call_.channel(), call_.method(), call_.context(), request)) {}
 
   CallResult<bool> next(untyped::Incoming reply) override {
     WaitOrder::check(Wait::kOtherNode);
@@ -294,12 +304,12 @@ class ReadingCall final : public untyped::ReplyStream {
 
 class WritingCall final : public untyped::RequestStream {
  public:
-  WritingCall(grpc::Channel& channel, std::string_view path, untyped::Incoming reply,
-              const CallOptions& options)
-      : call_(path, RpcMethod::CLIENT_STREAMING, options),
+  WritingCall(std::shared_ptr<const Connection> connection, std::string_view path,
+              untyped::Incoming reply, const CallOptions& options)
+      : call_(std::move(connection), path, RpcMethod::CLIENT_STREAMING, options),
         reply_{reply},
         writer_(grpc::internal::ClientWriterFactory<untyped::Outgoing>::Create(
-            &channel, call_.method(), call_.context(), &reply_)) {}
+            call_.channel(), call_.method(), call_.context(), &reply_)) {}
 
   bool send(untyped::Outgoing request) override { return !finished_ && writer_->Write(request); }
 
@@ -325,10 +335,37 @@ void print_unless_repeated(gpr_log_func_args* message) {
 
 }  // namespace
 
+// One, or as many as the calls under way need.
+class Channel::Connections {
+ public:
+  Connections(const std::string& address, const ChannelOptions& options)
+      // The prefix keeps an address from choosing another transport, as "unix:/path" would.
+      : target_("dns:///" + address),
+        credentials_(credentials_for(options.tls)),
+        arguments_(arguments_for(options)),
+        calls_per_connection_(saturated(options.calls_per_connection.value_or(SIZE_MAX))) {}
+
+  std::shared_ptr<const Connection> for_next_call() {
+    const MutexLock lock(mutex_);
+    for (const auto& connection : open_) {
+      const long calls = connection.use_count() - 1;
+      if (calls < calls_per_connection_) return connection;
+    }
+    return open_.emplace_back(std::make_shared<const Connection>(
+        grpc::CreateCustomChannel(target_, credentials_, arguments_)));
+  }
+
+ private:
+  const std::string target_;
+  const std::shared_ptr<grpc::ChannelCredentials> credentials_;
+  const grpc::ChannelArguments arguments_;
+  const long calls_per_connection_;
+  Mutex mutex_;
+  std::vector<std::shared_ptr<const Connection>> open_ GUARDED_BY(mutex_);
+};
+
 Channel::Channel(const std::string& address, const ChannelOptions& options)
-    // The prefix keeps an address from choosing another transport, as "unix:/path" would.
-    : channel_(grpc::CreateCustomChannel("dns:///" + address, credentials_for(options.tls),
-                                         arguments_for(options))) {
+    : connections_(std::make_shared<Connections>(address, options)) {
   gpr_set_log_function(print_unless_repeated);
   // grpc++ watches its sockets only while some thread waits on a queue, and otherwise every five
   // seconds. Between calls it would miss pings and their answers, and reconnect at a crawl.
@@ -337,20 +374,21 @@ Channel::Channel(const std::string& address, const ChannelOptions& options)
 
 bool Channel::connect(milliseconds timeout) const {
   const auto deadline = std::chrono::system_clock::now() + timeout;
+  const auto connection = connections_->for_next_call();
   while (true) {
-    const grpc_connectivity_state state = channel_->GetState(true);
+    const grpc_connectivity_state state = connection->channel->GetState(true);
     if (state == GRPC_CHANNEL_READY) return true;
     if (state == GRPC_CHANNEL_TRANSIENT_FAILURE || state == GRPC_CHANNEL_SHUTDOWN) return false;
-    if (!channel_->WaitForStateChange(state, deadline)) return false;
+    if (!connection->channel->WaitForStateChange(state, deadline)) return false;
   }
 }
 
 CallResult<> Channel::unary(std::string_view path, untyped::Outgoing request,
                             untyped::Incoming reply, const CallOptions& options) const {
   WaitOrder::check(Wait::kOtherNode);
-  Call call(path, RpcMethod::NORMAL_RPC, options);
+  Call call(connections_->for_next_call(), path, RpcMethod::NORMAL_RPC, options);
   Receiver receiver{reply};
-  const grpc::Status status = grpc::internal::BlockingUnaryCall(channel_.get(), call.method(),
+  const grpc::Status status = grpc::internal::BlockingUnaryCall(call.channel(), call.method(),
                                                                 call.context(), request, &receiver);
   return call.outcome(status, receiver);
 }
@@ -359,10 +397,14 @@ void Channel::start_unary(std::string_view path, untyped::Outgoing request, unty
                           const CallOptions& options,
                           std::move_only_function<void(CallResult<>)> done) const {
   // The completing thread deletes it, and with it the reader, which lives in the call's arena.
-  auto* pending = new AsyncCall{{path, RpcMethod::NORMAL_RPC, options}, {reply}, std::move(done)};
+  auto* pending =
+      new AsyncCall{{connections_->for_next_call(), path, RpcMethod::NORMAL_RPC, options},
+                    {reply},
+                    std::move(done)};
   const MutexLock lock(pending->starting);
   auto* reader = grpc::internal::ClientAsyncResponseReaderHelper::Create<Receiver>(
-      channel_.get(), &completions(), pending->call.method(), pending->call.context(), request);
+      pending->call.channel(), &completions(), pending->call.method(), pending->call.context(),
+      request);
   reader->StartCall();
   reader->Finish(&pending->reply, &pending->status, pending);
 }
@@ -370,13 +412,13 @@ void Channel::start_unary(std::string_view path, untyped::Outgoing request, unty
 std::unique_ptr<untyped::ReplyStream> Channel::start_reading(std::string_view path,
                                                              untyped::Outgoing request,
                                                              const CallOptions& options) const {
-  return std::make_unique<ReadingCall>(*channel_, path, request, options);
+  return std::make_unique<ReadingCall>(connections_->for_next_call(), path, request, options);
 }
 
 std::unique_ptr<untyped::RequestStream> Channel::start_writing(std::string_view path,
                                                                untyped::Incoming reply,
                                                                const CallOptions& options) const {
-  return std::make_unique<WritingCall>(*channel_, path, reply, options);
+  return std::make_unique<WritingCall>(connections_->for_next_call(), path, reply, options);
 }
 
 }  // namespace kelbrant::wire

@@ -25,10 +25,6 @@
 #include "wire/method.h"
 #include "wire/status.h"
 
-namespace grpc {
-class Channel;
-}
-
 namespace kelbrant::wire {
 
 template <typename T = void>
@@ -55,6 +51,9 @@ struct ChannelOptions {
   std::optional<size_t> read_ahead_bytes;
   std::chrono::milliseconds connect_timeout = std::chrono::seconds(20);
   std::optional<KeepAlive> keep_alive;
+  // With more calls under way, the channel opens further connections. By default it has one, and
+  // calls wait there if the server takes no more at a time.
+  std::optional<size_t> calls_per_connection;
   std::optional<ClientTls> tls;
 };
 
@@ -196,7 +195,8 @@ class Channel {
                                                         untyped::Incoming reply,
                                                         const CallOptions& options) const;
 
-  std::shared_ptr<grpc::Channel> channel_;
+  class Connections;
+  std::shared_ptr<Connections> connections_;
 };
 
 }  // namespace kelbrant::wire

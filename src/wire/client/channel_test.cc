@@ -2,11 +2,14 @@
 
 #include <atomic>
 #include <future>
+#include <map>
+#include <set>
 
 #include <grpcpp/grpcpp.h>
 #include <grpcpp/support/method_handler.h>
 
 #include "base/testing/test.h"
+#include "base/threads/mutex.h"
 #include "wire/pb/memory.h"
 #include "wire/pb/query.h"
 #include "wire/pb/raft.h"
@@ -209,6 +212,30 @@ TEST(Channel, ACallThatIsNotAnsweredCanBeEnded) {
   EXPECT_THAT(stopped.get(), all_end_with(StatusCode::kCancelled));
 
   EXPECT_THAT(outcomes(channel, {.timeout = 20ms}), all_end_with(StatusCode::kDeadlineExceeded));
+}
+
+TEST(Channel, ManyCallsGetFurtherConnections) {
+  Mutex mutex;
+  std::map<std::string, int> calls;  // by the connection
+  const Server server([&](Exchange call) {
+    {
+      const MutexLock lock(mutex);
+      ++calls[call.context.peer()];
+    }
+    EXPECT_TRUE(eventually([&] { return call.context.IsCancelled(); }));
+    return grpc::Status::OK;
+  });
+  const Channel channel = server.channel({.calls_per_connection = 2});
+  std::vector<ReplyStream<pb::RaftSnapshotChunk>> open;
+  for (int i = 0; i < 5; ++i) open.push_back(channel.read(pb::RaftService::kFetchSnapshot, {}));
+  const auto numbers = [&] {
+    const MutexLock lock(mutex);
+    std::multiset<int> each;
+    for (const auto& [connection, count] : calls) each.insert(count);
+    return each;
+  };
+  EXPECT_TRUE(eventually([&] { return numbers() == std::multiset{1, 2, 2}; }));
+  open.clear();
 }
 
 TEST(Channel, WhatCannotBeSentFailsTheCall) {

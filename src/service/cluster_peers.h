@@ -83,7 +83,7 @@ class ClusterPeers {
            wire::Method<Request, Reply, wire::Streaming::kNone> method,
            const std::type_identity_t<Request>& request, const wire::CallOptions& options,
            Done done) const {
-    const auto to = channel(peer, raft::Purpose::kQuestions);
+    const auto to = channel(peer, raft::Purpose::kCalls);
     if (!to) return done(fail(to.error()));
     caller.ask_async(*to, method, request, options, std::move(done));
   }

@@ -53,8 +53,9 @@ edge::Result<> pass_on(edge::RawCall& call, const ClusterPeers& peers, const pb:
   // For as long as the caller waits. The channel notices if the other node is gone.
   const wire::CallOptions options{.stop = call.stop_token()};
   if (!is_stream) {
+    TRY(call.keep(request.bytes.size()));
     const wire::Method<Encoded, Encoded, wire::Streaming::kNone> method{call.path()};
-    caller.ask_async(TRY(peers.channel(node, raft::Purpose::kPassedOn)), method, request, options,
+    caller.ask_async(TRY(peers.channel(node, raft::Purpose::kCalls)), method, request, options,
                      [held = call.hold()](wire::CallResult<Encoded> reply) {
                        reply ? void(held->write(std::move(reply->bytes)))
                              : held->finish(std::move(reply).error());

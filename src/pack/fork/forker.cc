@@ -144,7 +144,7 @@ edge::Result<> PackForker::read_from(raft::NodeId leader, pb::PackSourceReadReq 
     return fail(edge::unavailable("dialing Radizezur source leader failed: no known address"));
   }
   TRY(host.authenticate_pack_source_request(leader, request));
-  const auto channel = host.channels()->channel(leader, *address, raft::Purpose::kWrites);
+  const auto channel = host.channels()->channel(leader, *address, raft::Purpose::kCalls);
   if (!channel) {
     return fail(
         edge::unavailable("dialing Radizezur source leader failed: " + channel.error().text));

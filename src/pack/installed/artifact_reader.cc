@@ -108,7 +108,7 @@ InstallResult<CanonicalPack> PackArtifactReader::read_from(raft::NodeId leader,
                                   .pack_cid = pack.pack_cid,
                                   .max_bytes = max_bytes};
   TRY(host_->authenticate_pack_artifact_request(leader, request));
-  const auto channel = host_->channels()->channel(leader, *address, raft::Purpose::kWrites);
+  const auto channel = host_->channels()->channel(leader, *address, raft::Purpose::kCalls);
   if (!channel) {
     return fail(PackInstallError(
         edge::unavailable("dialing Pack artifact leader failed: " + channel.error().text)));

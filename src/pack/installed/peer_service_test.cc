@@ -47,7 +47,7 @@ class PackPeersTest : public testing::Test {
   wire::Channel channel() {
     const auto& host = *cluster_[other()].host;
     return must(
-        host.channels()->channel(leader_, *host.peers()->addr(leader_), raft::Purpose::kWrites));
+        host.channels()->channel(leader_, *host.peers()->addr(leader_), raft::Purpose::kCalls));
   }
   raft::NodeId other() const { return (leader_ + 1) % 3; }
 

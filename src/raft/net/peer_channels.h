@@ -32,15 +32,12 @@ inline constexpr size_t kMaxReplyBytes = (9 << 20) + 64;
 // With it, a member of a cluster tells another one by which number it knows it.
 inline constexpr std::string_view kMemberHeader = "kelbrant-member";
 
-// What a call to another node is for. Each purpose has connections of its own, so that small
-// answers do not wait behind what others have sent. And to answer a call, a node makes only calls
-// of later purposes: so no two nodes wait for each other.
+// What a call to another node is for. Each purpose has connections of its own, as many as its calls
+// need, so that none waits for another one to end.
 enum class Purpose : uint8_t {
-  kStreams,    // which callers may keep open
-  kPassedOn,   // unary calls that the other node answers in place of this one
-  kQuestions,  // what callers ask of all nodes, for which each asks no further
-  kWrites,     // forwarded ones, and the images and packs that nodes fetch
-  kMessages,   // Raft's, for which writes wait; in order, so they have one connection
+  kStreams,   // which callers may keep open, and read slowly
+  kCalls,     // all else
+  kMessages,  // Raft's, for which writes wait; in order, so they have one connection
 };
 
 class PeerChannels {

@@ -84,7 +84,7 @@ TEST_F(PeerPinsTest, WithoutAcceptFirstTheOperatorPlacesThePins) {
   const std::string pin = tls_dir(1) + "/peers/" + pin_file_name(peer);
   const auto fails_with = [&](std::string_view reason) {
     return eventually([&] {
-      return error_text((*one)->channels()->channel(2, two->address(), Purpose::kWrites)) == reason;
+      return error_text((*one)->channels()->channel(2, two->address(), Purpose::kCalls)) == reason;
     });
   };
   EXPECT_TRUE(fails_with("tls: no pinned certificate for peer " + two->address() +

@@ -181,7 +181,7 @@ kelbrant::Result<pb::RaftReply, wire::Status> ShardHost::forward_write(NodeId le
   if (!address) {
     return fail(edge::unavailable(fmt::format("no address known for {} {}", name(), leader)));
   }
-  const auto channel = channels_->channel(leader, *address, Purpose::kWrites);
+  const auto channel = channels_->channel(leader, *address, Purpose::kCalls);
   if (!channel) return fail(edge::unavailable(channel.error().text));
   pb::ClientWriteReq request{.group = group, .cmd = std::move(command)};
   if (signs_every_write_ || is_key_rotation(request)) {

@@ -23,7 +23,7 @@ Outcome<> GrpcSnapshotFetcher::fetch(const SnapshotDescriptor& image, NodeId ser
   const auto start = steady_clock::now();
   const wire::Channel channel =
       TRY(in_context(fmt::format("dial node {} for snapshot", serving_node),
-                     channels_->channel(serving_node, *address, Purpose::kWrites)));
+                     channels_->channel(serving_node, *address, Purpose::kCalls)));
 
   const auto limit = start + std::chrono::seconds(timeout);
   const auto left = std::chrono::duration_cast<milliseconds>(limit - steady_clock::now());

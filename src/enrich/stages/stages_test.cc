@@ -970,6 +970,8 @@ TEST(Stages, KnowWhoSaysI) {
               HasSubstr(R"(Earlier turns: ["Max: I am Max.", "Hello."])"));
 
   std::vector<Episode> first{shard.add("2021", "Your dad called.", {.session_id = "family"})};
+  shard.add("2021", "One new mail.",
+            {.session_id = "family", .origin = pb::Origin{.actor_id = "tool:mail"}});
   shard.add("2021", "What about?", {.session_id = "family", .origin = ada});
   shard.advance(first);
   EXPECT_THAT(shard.model().take_calls().at(0).text, HasSubstr("\nTalks with: [\"ada\"]\n"));

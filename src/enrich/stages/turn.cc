@@ -202,9 +202,9 @@ Result<std::set<std::string>> speakers_after(const graph::Store& store, uint32_t
   Result<bool> is_kept_back = false;
   const auto visit = [&](uint64_t seq, const pb::SessionMessage& turn) {
     if (seq <= checkpoint.seq) return storage::Walk::kStop;
-    if (turn.origin && turn.origin->source_class != pb::SourceClass::kHuman) {
-      return storage::Walk::kContinue;
-    }
+    const bool is_person = !turn.origin || (turn.origin->source_class == pb::SourceClass::kHuman &&
+                                            !turn.origin->actor_id.starts_with("tool:"));
+    if (!is_person) return storage::Walk::kContinue;
     is_kept_back = is_kept_from_models(at, session, checkpoint.group_id, seq, turn);
     if (!is_kept_back) return storage::Walk::kStop;
     if (!*is_kept_back) speakers.emplace(speaker_of(turn));

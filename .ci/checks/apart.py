@@ -382,7 +382,6 @@ def a_providers_key_stays_with_it():
 def a_link_does_not_lead_an_operator_astray():
     with Node("--custodian-pubkey", keygen("keys"), console=FreePort()) as node:
         trap = FreePort()
-        os.rename("keys/custodian.key", "custodian.key")
         drive("links", node, {"run": run_shown}, trap=trap.address.split(":")[1])
 
 

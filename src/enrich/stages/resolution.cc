@@ -104,6 +104,11 @@ void decide(ResolutionPlanItem& item, const ResolutionAnswer& answer) {
   add(answer.candidate.value_or(ResolutionAnswer::kNone));
   if (!same.empty()) std::ranges::for_each(answer.also, add);
   if (same.empty()) {
+    // Whoever has read the turn knows best that it is somebody known, unless they are of two kinds.
+    const bool is_known_one = std::ranges::any_of(item.candidates, [&](const auto& candidate) {
+      return is_known(item, candidate) && candidate.entity_type == item.entity.entity_type;
+    });
+    if (is_known_one) return decide_by_name(item);
     const auto namesakes =
         std::ranges::count_if(item.candidates, [&](const EntityCandidate& candidate) {
           return is_same_name(candidate.name, item.entity.name);

@@ -356,6 +356,9 @@ TEST(Stages, PutRightWhoWasTakenForAnother) {
     if (is_new) model.resolve("Tomasz", {{"candidate", -1}, {"summary", "Somebody else."}});
     shard.tell("2021", "Eileen called");
     shard.tell("2021", "Tomasz Wrona called");
+    if (is_new) {
+      must(shard.engine().execute("MATCH (who {name: 'Eileen'}) SET who.entity_type = 'Festival'"));
+    }
     model.recognise("Tomasz", "Eileen");
     model.take_calls();
     shard.tell("2021", "Tomasz called, and Eileen listened. So did Tomasz Wrona");

@@ -771,6 +771,17 @@ TEST(Stages, LearnNothingMoreFromDeletedTurns) {
   }
   shard.tell("2021", "Hello");
   for (const auto& call : shard.model().take_calls()) EXPECT_THAT(call.text, Not(HasSubstr("tea")));
+
+  // What was learned by then is still judged, without the words of the turn.
+  shard.model().know("rum", {{"Ada", "LIKES", "rum"}, {"Ada", "DRINKS", "rum"}});
+  std::vector<Episode> turn{shard.add("2021", "Hush: rum")};
+  shard.advance(turn, pb::EnrichState::kTemporalExtracted);
+  must(shard.engine().execute("MATCH (turn:Episodic) DETACH DELETE turn"));
+  shard.model().take_calls();
+  shard.advance(turn);
+  EXPECT_THAT(shard.facts(), SizeIs(2));
+  for (const auto& call : shard.model().take_calls())
+    EXPECT_THAT(call.text, Not(HasSubstr("Hush")));
 }
 
 TEST(Stages, EndTheEnrichmentOfDeletedTurns) {

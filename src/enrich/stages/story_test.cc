@@ -845,6 +845,21 @@ TEST(Story, KeepsWhatStillHoldsOfASentenceThatItReplaces) {
       testing::HasSubstr(R"(Known facts: ["choir; MEETS; rehearsal; Thursdays in the crypt"])"));
 }
 
+// What is over may say more than what is told now.
+TEST(Story, BringsNothingBackByAPartOfIt) {
+  EnrichedShard shard;
+  for (const std::string text : {"Thursdays in the crypt", "Fridays now", "cold in the crypt"}) {
+    shard.model().know(text, {{"choir", "MEETS", "rehearsal"}});
+  }
+  shard.model().judge("Fridays", "over", "Thursdays");
+  shard.model().judge("cold", "same", "Thursdays");
+  shard.tell("2021", "Thursdays in the crypt");
+  shard.tell("2022", "Fridays now");
+  shard.tell("2023", "cold in the crypt");
+  EXPECT_THAT(sentences_as_of(shard, "2022-06"), ElementsAre("Fridays now"));
+  EXPECT_THAT(sentences_as_of(shard, "2024"), ElementsAre("Fridays now", "cold in the crypt"));
+}
+
 TEST(Story, ShowsTheModelWhichOfTwoNamesakesIsMeant) {
   EnrichedShard shard;
   shard.model().know("in Graz", {{"Sam", "LIVES_IN", "Graz"}});

@@ -83,7 +83,8 @@ class Facts {
   Result<Uuid16> unite(const Uuid16& fact, const Uuid16& entity, const Uuid16& other,
                        std::string_view sentence);
   // Makes two one that say the same: the first is gone then. Returns whether they can be one. What
-  // is said of two people stays two facts, whatever the words.
+  // is said of two people stays two facts, whatever the words. What was over by then may say more,
+  // and does not come back: the first holds from when it was told.
   Result<bool> join(const Uuid16& fact, const Uuid16& known);
 
   // The fact may be new. Returns whether it was known to hold then. A turn says it only once.

@@ -271,11 +271,18 @@ class Plan {
   }
 
   Bytes take() && {
-    // What still holds of a sentence that the turn ends says less than that: it goes on without it.
-    std::set<Uuid16> ended;
-    for (const Judgement& one : output_.invalidations) ended.insert(one.known);
-    std::erase_if(output_.repetitions,
-                  [&](const SameFact& same) { return ended.contains(same.known); });
+    // What gets along with the end of a sentence says less than that: it goes on without it.
+    const std::vector<Judgement>& judged = output_.invalidations;
+    const auto are_rivals = [&](const Uuid16& one, const Uuid16& other) {
+      return std::ranges::any_of(judged, [&](const Judgement& pair) {
+        return std::minmax(pair.fact, pair.known) == std::minmax(one, other);
+      });
+    };
+    std::erase_if(output_.repetitions, [&](const SameFact& same) {
+      return std::ranges::any_of(judged, [&](const Judgement& end) {
+        return end.known == same.known && !are_rivals(end.fact, same.fact);
+      });
+    });
     output_.candidates_seen = {seen_.begin(), seen_.end()};
     output_.consequences_seen = {endings_seen_.begin(), endings_seen_.end()};
     return to_blob(output_);

@@ -62,9 +62,8 @@ class Dispatcher {
     return traffic == Traffic::kForwarded ? peer_threads_ : stream_threads_;
   }
 
-  // Shared out among callers like threads: two of them can have one call each that begins anew,
-  // with a ledger to itself. So whoever waits for that waits for nobody who holds what the others
-  // share.
+  // One call at a time begins anew, with a ledger to itself, and callers take turns. So whoever
+  // waits for that waits for nobody who holds what the others share.
   const std::shared_ptr<Ledger>& begun_anew() const { return begun_anew_; }
 
   // A connection counts until its socket is closed.
@@ -95,7 +94,7 @@ class Dispatcher {
   const std::shared_ptr<Ledger> call_threads_;
   const std::shared_ptr<Ledger> stream_threads_;
   const std::shared_ptr<Ledger> peer_threads_;
-  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(3);
+  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(2);
   const size_t max_connections_;
   WorkerPool workers_;
 };

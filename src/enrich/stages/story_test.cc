@@ -861,19 +861,23 @@ TEST(Story, PutsOffAStartInOtherWordsAfterItsDay) {
   EXPECT_THAT(shard.facts(), ElementsAre("Kim WORKS_AT Post"));
 }
 
-// What is over may say more than what is told now.
+// What is over or untrue may say more than what is told now.
 TEST(Story, BringsNothingBackByAPartOfIt) {
-  EnrichedShard shard;
-  for (const std::string text : {"Thursdays in the crypt", "Fridays now", "cold in the crypt"}) {
-    shard.model().know(text, {{"choir", "MEETS", "rehearsal"}});
+  const std::vector<std::string> both{"Fridays now", "cold in the crypt"};
+  for (const auto& [end, before] :
+       std::map<std::string, std::vector<std::string>>{{"over", {both[0]}}, {"untrue", both}}) {
+    EnrichedShard shard;
+    for (const std::string text : {"Thursdays in the crypt", "Fridays now", "cold in the crypt"}) {
+      shard.model().know(text, {{"choir", "MEETS", "rehearsal"}});
+    }
+    shard.model().judge("Fridays", end, "Thursdays");
+    shard.model().judge("cold", "same", "Thursdays");
+    shard.tell("2021", "Thursdays in the crypt");
+    shard.tell("2022", "Fridays now");
+    shard.tell("2023", "cold in the crypt");
+    EXPECT_EQ(sentences_as_of(shard, "2022-06"), before) << end;
+    EXPECT_EQ(sentences_as_of(shard, "2024"), both) << end;
   }
-  shard.model().judge("Fridays", "over", "Thursdays");
-  shard.model().judge("cold", "same", "Thursdays");
-  shard.tell("2021", "Thursdays in the crypt");
-  shard.tell("2022", "Fridays now");
-  shard.tell("2023", "cold in the crypt");
-  EXPECT_THAT(sentences_as_of(shard, "2022-06"), ElementsAre("Fridays now"));
-  EXPECT_THAT(sentences_as_of(shard, "2024"), ElementsAre("Fridays now", "cold in the crypt"));
 }
 
 TEST(Story, ShowsTheModelWhichOfTwoNamesakesIsMeant) {

@@ -849,13 +849,13 @@ TEST(Story, PutsOffAStartInOtherWordsAfterItsDay) {
   EnrichedShard shard;
   shard.model().replace("WORKS_AT");
   shard.model().know("letters", {{"Kim", "WORKS_AT", "shop"}});
+  shard.tell("2024-06", "letters");
   shard.model().know("starts", {{"Kim", "WORKS_AT", "Post", "2024-09-01"}});
+  shard.tell("2024-08", "starts");
   shard.model().know("still",
                      {{"Kim", "WORKS_AT", "shop"}, {"Kim", "WORKS_AT", "Post", "2024-09-09"}});
   shard.model().judge("shop; still", "same", "letters");
   shard.model().judge("Post; still", "same", "starts");
-  shard.tell("2024-06", "letters");
-  shard.tell("2024-08", "starts");
   shard.tell("2024-09-03", "still");
   EXPECT_THAT(shard.facts_as_of("2024-09-02"), ElementsAre("Kim WORKS_AT shop"));
   EXPECT_THAT(shard.facts(), ElementsAre("Kim WORKS_AT Post"));

@@ -168,6 +168,12 @@ TEST(PromptRegistry, HasTemplatesThatFitTheirSamples) {
       must(registry.sample_render(kRole, "v1")),
       HasSubstr(
           "0. Friday 2024-03-01T09:00:00Z, \"ada\": \"I never take sugar in my coffee.\"\n1. "));
+  constexpr PromptRole kVerdicts("invalidation_flush");
+  Json several = kVerdicts.sample_context();
+  several["items"][1]["turn"]["text"] = "";
+  EXPECT_THAT(must(registry.render(kVerdicts, "v2", several)).text,
+              HasSubstr("Text: \"\"\nNumber 1"))
+      << "no words of another turn stand above its fact";
   EXPECT_FALSE(PromptRegistry::validate(kRole, "{{ unheard_of }}"));
   EXPECT_EQ(PromptRole::from_canonical("Invalidation"), std::nullopt);
 }

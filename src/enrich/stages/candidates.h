@@ -85,9 +85,10 @@ class Candidates {
                                                                 std::span<const float> vector,
                                                                 const SearchLimits& limits);
 
-  // Whom and what a text may speak of: those who speak, and then in turn those whom its words name,
-  // those of whom the last turns spoke, people who are called or described by a speaker's name, and
-  // those about whom and one of these most is known. Their summaries are short.
+  // Whom and what a text may speak of: those who speak, those whom it names, and then in turn those
+  // of whom its words remind, those of whom the last turns spoke, people who are called or
+  // described by a speaker's name, and those about whom and one of these most is known. Their
+  // summaries are short.
   Result<std::vector<EntityCandidate>> known_around(std::string_view text,
                                                     std::span<const std::string> speakers,
                                                     std::span<const Uuid16> earlier_episodes);

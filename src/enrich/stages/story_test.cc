@@ -858,6 +858,7 @@ TEST(Story, PutsOffAStartInOtherWordsAfterItsDay) {
   shard.model().judge("Post; still", "same", "starts");
   shard.tell("2024-09-03", "still");
   EXPECT_THAT(shard.facts_as_of("2024-09-02"), ElementsAre("Kim WORKS_AT shop"));
+  EXPECT_THAT(sentences_as_of(shard, "2024-09-05"), ElementsAre("letters")) << "it went on";
   EXPECT_THAT(shard.facts(), ElementsAre("Kim WORKS_AT Post"));
 }
 

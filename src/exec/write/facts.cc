@@ -354,10 +354,11 @@ Bond& Facts::judged(const Uuid16& uuid, const Uuid16& by) {
 
 Result<> Facts::judge(const Uuid16& uuid, const Uuid16& known, bool is_untrue) {
   const Fact* const by = TRY(find(uuid));
-  const Fact* const fact = TRY(find(known));
+  Fact* const fact = TRY(find(known));
   if (!by || !fact || by == fact || !by->has_owner_of(*fact)) return {};
   judged(uuid, known);
   Bond& bond = judged(known, uuid);
+  if (is_untrue) fact->claims.reset();
   (is_untrue ? bond.untrue_us : bond.over_until_us) =
       is_untrue ? std::ranges::max(by->tellings, {}, &Telling::said_us).said_us : kForever;
   return {};

@@ -253,6 +253,10 @@ class Engine {
 
   // Of equal wipes (wipe.h).
   Turns& wipes() { return wipes_; }
+  // How many have ended since this object was made: what is kept of a group in memory may be of one
+  // that was wiped. Those that another node leads are not counted, but change the term.
+  uint64_t ended_wipes() const { return ended_wipes_; }
+  void count_wipe() { ++ended_wipes_; }
 
   // One that the batch deletes. To be asked inside the gate by those who commit runs. They call
   // `wipe_edges` (wipe.h) outside, and build again.
@@ -329,6 +333,7 @@ class Engine {
 
   WriteGate gate_;
   Turns wipes_;
+  std::atomic<uint64_t> ended_wipes_ = 0;
 
   Mutex names_mutex_;  // held until new names are applied; whoever has it does not enter the gate
   std::map<Bytes, uint64_t> room_of_names_ GUARDED_BY(names_mutex_);  // by payer

@@ -464,6 +464,7 @@ Result<graph::ApplyReply> commit_wipe(Engine& engine, const pb::EffectsBatch& ba
     TRY(check_wipe(engine.store(), engine.shard(), effect));
     TRY(run(engine, term, effect));
   }
+  engine.count_wipe();
   return graph::ApplyReply{engine.status().applied(), static_cast<uint32_t>(batch.effects.size())};
 }
 

@@ -2,9 +2,6 @@
 
 #include <utility>
 
-#include "base/clock.h"
-#include "enrich/stages/turn.h"
-#include "graph/episode.h"
 #include "graph/identity.h"
 #include "storage/key.h"
 
@@ -12,15 +9,9 @@ namespace kelbrant::enrich {
 
 std::optional<std::string> Answered::find(const pb::EnrichCheckpoint& turn,
                                           std::string_view question) {
-  std::optional<Answer> known;
-  {
-    const MutexLock lock(mutex_);
-    if (const Answer* const answer = answers_.find(key(turn, question))) known = *answer;
-  }
-  if (!known) return std::nullopt;
-  const auto message = read_turn(engine_.store(), engine_.shard(), turn);
-  const bool is_since = message && known->at_us >= graph::ingest_time_us(*message);
-  return is_since ? std::optional(std::move(known->text)) : std::nullopt;
+  const MutexLock lock(mutex_);
+  const std::string* const answer = answers_.find(key(turn, question));
+  return answer ? std::optional(*answer) : std::nullopt;
 }
 
 void Answered::add(const pb::EnrichCheckpoint& turn, std::string_view question,
@@ -28,14 +19,15 @@ void Answered::add(const pb::EnrichCheckpoint& turn, std::string_view question,
   constexpr size_t kMaxBytes = 16 << 10;  // more is rare, and would take all the memory
   if (answer.size() > kMaxBytes) return;
   const MutexLock lock(mutex_);
-  answers_.put(key(turn, question), {std::move(answer), Clock::system().now_us()});
+  answers_.put(key(turn, question), std::move(answer));
 }
 
 graph::Uuid16 Answered::key(const pb::EnrichCheckpoint& turn, std::string_view question) const {
   using storage::Key;
   return graph::identity::uuid_of_parts(
       "kelbrant.enrich.answered",
-      {turn.group_id, Key::of(turn.replay_generation), Key::of(roles_.version()), question});
+      {turn.group_id, Key::of(turn.replay_generation), Key::of(roles_.version()),
+       Key::of(engine_.status().term()), Key::of(engine_.ended_wipes()), question});
 }
 
 }  // namespace kelbrant::enrich

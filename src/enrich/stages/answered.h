@@ -1,14 +1,12 @@
 // What models have answered lately, by what they were asked. A stage runs again when others have
 // written what it should have asked about, and after a part of it has failed. Whatever it then asks
-// in the same words is not paid for again.
+// in the same words is not paid for again, nor what other turns of the group have asked.
 //
-// A turn uses only what was answered in its group since it was added or replayed, and since the
-// models were last configured. So whoever repairs a model or wipes a group, and tells the same
-// again, gets new answers.
+// A replay, a wipe and another configuration of the models bring new answers. So does a new leader,
+// as another may have wiped the group meanwhile.
 
 #pragma once
 
-#include <cstdint>
 #include <optional>
 #include <string>
 #include <string_view>
@@ -32,16 +30,12 @@ class Answered {
   void add(const pb::EnrichCheckpoint& turn, std::string_view question, std::string answer);
 
  private:
-  struct Answer {
-    std::string text;
-    int64_t at_us;
-  };
   graph::Uuid16 key(const pb::EnrichCheckpoint& turn, std::string_view question) const;
 
   const exec::Engine& engine_;
   const inference::SharedRoleRegistry& roles_;
   Mutex mutex_;
-  RecentMap<graph::Uuid16, Answer> answers_ GUARDED_BY(mutex_){4000};
+  RecentMap<graph::Uuid16, std::string> answers_ GUARDED_BY(mutex_){4000};
 };
 
 }  // namespace kelbrant::enrich

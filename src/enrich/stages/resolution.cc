@@ -79,6 +79,14 @@ Question question_about(size_t episode, const ResolutionPlanItem& item) {
   return {episode, {{"entity", std::move(entity)}, {"candidates", std::move(candidates)}}};
 }
 
+// A model would see the same of both, and has no other to choose.
+bool is_like_the_only_candidate(const ResolutionPlanItem& item) {
+  if (item.candidates.size() != 1) return false;
+  const EntityCandidate& one = item.candidates.front();
+  return is_same_name(one.name, item.entity.name) && one.entity_type == item.entity.entity_type &&
+         one.summary == item.entity.summary;
+}
+
 // What nobody can tell is decided by the name, and so is everything if there is no model.
 void decide_by_name(ResolutionPlanItem& item) {
   item.summary.clear();
@@ -213,7 +221,7 @@ Result<std::vector<Bytes>> plan_entities_blobs_multi(const StageTools& tools, Ep
                  std::ranges::count(shown[i], one.uuid) > 0;
         });
       }
-      if (is_provided) {
+      if (is_provided || is_like_the_only_candidate(item)) {
         decide_by_name(item);
       } else if (item.candidates.empty()) {
         item.summary = item.entity.summary;

@@ -492,8 +492,25 @@ TEST(Stages, BelieveInFewNamesakes) {
   EnrichedShard shard;
   shard.model().know("Ada", {{"Ada", "", ""}});
   shard.model().resolve("Ada", {{"candidate", -1}, {"summary", "Somebody else."}});
-  for (int i = 0; i < 7; ++i) shard.tell("2021", "Ada");
+  shard.tell("2021", "Ada");
+  must(shard.engine().execute("MATCH (who:Entity) SET who.summary = 'A cook.'"));
+  for (int i = 0; i < 6; ++i) shard.tell("2021", "Ada");
   EXPECT_THAT(shard.nodes("Entity"), SizeIs(4));
+}
+
+TEST(Stages, AskOnlyAboutThoseWhoAreNotDescribedAsBefore) {
+  EnrichedShard shard;
+  shard.model().know("Ada", {{"Ada", "", ""}});
+  const auto asks = [&] {
+    shard.model().take_calls();
+    shard.tell("2021", "Ada");
+    return count(shard.model().take_calls()).contains(PipelineRole::kResolver);
+  };
+  EXPECT_FALSE(asks()) << "nobody is known";
+  EXPECT_FALSE(asks());
+  EXPECT_THAT(shard.nodes("Entity"), SizeIs(1));
+  must(shard.engine().execute("MATCH (who:Entity) SET who.summary = 'A cook.'"));
+  EXPECT_TRUE(asks());
 }
 
 TEST(Stages, LeaveTheOldNameOfARenamedEntityToOthers) {

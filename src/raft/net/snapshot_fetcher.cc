@@ -1,6 +1,5 @@
 #include "raft/net/snapshot_fetcher.h"
 
-#include <algorithm>
 #include <chrono>
 
 #include <fmt/core.h>
@@ -10,9 +9,6 @@
 
 namespace kelbrant::raft {
 
-using std::chrono::milliseconds;
-using std::chrono::steady_clock;
-
 Outcome<> GrpcSnapshotFetcher::fetch(const SnapshotDescriptor& image, NodeId serving_node,
                                      std::stop_token stop) {
   const std::optional<std::string> address = peers_->addr(serving_node);
@@ -20,16 +16,13 @@ Outcome<> GrpcSnapshotFetcher::fetch(const SnapshotDescriptor& image, NodeId ser
     return fail(Failure{fmt::format("no address for snapshot-serving node {}", serving_node)});
   }
   const std::chrono::duration<uint64_t> timeout = fetch_timeout(image.content.byte_len);
-  const auto start = steady_clock::now();
   const wire::Channel channel =
       TRY(in_context(fmt::format("dial node {} for snapshot", serving_node),
                      channels_->channel(serving_node, *address, Purpose::kCalls)));
 
-  const auto limit = start + std::chrono::seconds(timeout);
-  const auto left = std::chrono::duration_cast<milliseconds>(limit - steady_clock::now());
   auto chunks = channel.read(pb::RaftService::kFetchSnapshot,
                              {.snapshot_id = image.snapshot_id, .shard_id = image.shard_id},
-                             {.timeout = std::max(left, milliseconds(1)), .stop = stop});
+                             {.timeout = timeout, .stop = stop});
   const auto next = [&](std::string_view what) -> Outcome<std::optional<pb::RaftSnapshotChunk>> {
     auto chunk = chunks.next();
     if (!chunk && chunk.error().code == wire::StatusCode::kDeadlineExceeded) {

@@ -39,8 +39,8 @@ class Governor {
   // refuses them however few they are, which is neither.
   enum class Outcome : uint8_t { kServed, kTooMany, kNeither };
 
-  // A search hangs if its request takes longer than `hangs_after`. A chat may
-  // take long, and keeps its place.
+  // A search hangs if its request takes longer than `hangs_after`. A chat may take long, and keeps
+  // its place.
   explicit Governor(uint32_t ceiling, Clock::duration hangs_after = std::chrono::seconds(10))
       : ceiling_(ceiling), hangs_after_(hangs_after), limit_(ceiling) {}
 

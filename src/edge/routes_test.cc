@@ -127,6 +127,32 @@ TEST(Routes, AHandlerHasMemoryAtOnceOrBeginsAnew) {
   EXPECT_EQ(client.await_end(first).status(), "0");
 }
 
+TEST(Routes, WhoeverHoldsAllThatHeMayKeepsHisConnection) {
+  std::latch ends(1);
+  std::atomic<bool> holds_all = false;
+  Routes routes;
+  routes.add_raw("/Hold", CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
+    while (call.keep(1 << 10)) {
+    }
+    holds_all = true;
+    ends.wait();
+    return call.write("");
+  });
+  routes.add_raw("/Ask", CallKind::kUnary, {},
+                 [](RawCall& call) -> Result<> { return call.write(*TRY(call.read())); });
+  const TestPort port({.memory = std::make_shared<Ledger>(64 << 20)}, std::move(routes));
+  RawHttp2 client(port.address());
+  std::vector<uint32_t> calls = {client.open("/Hold")};
+  client.send_all(calls.back(), framed(""));
+  EXPECT_TRUE(eventually([&] { return holds_all.load(); }));
+  for (int i = 0; i < 100; ++i) {
+    calls.push_back(client.open("/Ask"));
+    client.send_all(calls.back(), framed(Bytes(10'000, 'x')));
+  }
+  ends.count_down();
+  for (const uint32_t call : calls) EXPECT_EQ(client.await_end(call).status(), "0");
+}
+
 // It may have changed something, and whoever learns that it has failed repeats it.
 TEST(Routes, WhatMayBeginAnewIsAnsweredHoweverLittleRoomThereIs) {
   Routes routes;

@@ -37,8 +37,8 @@ struct Tab {
         stream_threads(dispatcher.stream_threads(traffic)->account(payer)),
         buffers(account, kWeight) {}
 
-  // So that small calls go on when scripts and large requests have used up the usual share.
-  static constexpr uint64_t kWeight = 2;
+  // More than that of scripts and requests: a connection without room for its buffers is closed.
+  static constexpr uint64_t kWeight = 3;
 
   const Traffic traffic;
   const std::string payer;

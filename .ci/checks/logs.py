@@ -2,8 +2,10 @@
 
 import contextlib
 import os
+import signal
 import threading
 import time
+from concurrent.futures import ThreadPoolExecutor
 from unittest import mock
 
 import grpc
@@ -177,3 +179,12 @@ def tails_leave_nothing_behind():
         for tail in tails:
             tail.cancel()
         eventually(lambda: relays(cluster.nodes[0]) == 0)
+
+
+@check
+def pages_that_wait_for_a_node_that_hangs_are_counted():
+    with Cluster(2, KELBRANT_MEMORY_BUDGET_BYTES=str(512 << 20)) as cluster:
+        cluster.nodes[1].process.send_signal(signal.SIGSTOP)
+        with ThreadPoolExecutor(150) as callers:
+            served = list(callers.map(lambda _: accepts(cluster.nodes[0].client.GetLogs, limit=500), range(150)))
+        expect(set(served), {True, False})

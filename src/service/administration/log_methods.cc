@@ -9,6 +9,7 @@
 
 #include <fmt/core.h>
 
+#include "exec/query_memory.h"
 #include "logs/debug_log.h"
 #include "logs/event_pages.h"
 #include "service/cluster_peers.h"
@@ -53,6 +54,10 @@ class Logs {
       return out.send(reply);
     }
 
+    // The pages of all nodes stay here until the slowest has answered.
+    constexpr uint64_t kBytesPerEvent = 2 << 10;  // mostly less
+    exec::QueryMemory memory(call.account());
+    TRY(memory.take((1 + peers_->others().size()) * limit * kBytesPerEvent));
     forget_nodes_that_left(from);
     const auto make_request = [&](raft::NodeId peer) -> std::optional<pb::GetLogsRequest> {
       pb::GetLogsRequest question{
@@ -63,7 +68,8 @@ class Logs {
       }
       return question;
     };
-    auto merge = [out, limit, from, reply, pages = std::move(pages)](auto answers) mutable {
+    auto merge = [out, limit, from, reply, pages = std::move(pages),
+                  memory = std::move(memory)](auto answers) mutable {
       for (auto& [peer, answer] : answers) {
         if (!answer) {
           reply.unreachable_nodes.push_back(peer);

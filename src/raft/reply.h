@@ -11,6 +11,7 @@
 #include <utility>
 
 #include "base/threads/doorbell.h"
+#include "base/threads/wait_order.h"
 #include "raft/error.h"
 
 namespace kelbrant::raft {
@@ -61,6 +62,7 @@ class Awaited {
 
   // Takes the answer.
   Result<T> wait() {
+    WaitOrder::check(Wait::kCommit);
     slot_->wait();
     return std::move(*slot_->answer);
   }

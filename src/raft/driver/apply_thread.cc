@@ -4,6 +4,7 @@
 #include <utility>
 
 #include "base/threads/short_wait.h"
+#include "base/threads/wait_order.h"
 
 namespace kelbrant::raft {
 
@@ -41,6 +42,7 @@ void ApplyThread::send(ApplierCmd command) {
 }
 
 void ApplyThread::run() {
+  const WaitOrder::Inside inside(Wait::kCommit);
   group_of_this_thread = &status_;
   while (std::optional<ApplierCmd> command = next_command()) {
     std::visit([this](auto& which) { execute(which); }, *command);

@@ -8,6 +8,7 @@
 #include <fmt/format.h>
 
 #include "base/random.h"
+#include "base/threads/wait_order.h"
 #include "raft/config.h"
 #include "raft/driver/recovery.h"
 #include "raft/driver/snapshot_image.h"
@@ -62,6 +63,7 @@ RaftDriver::RaftDriver(GroupParts parts, std::shared_ptr<SharedStatus> status,
 }
 
 void RaftDriver::run() {
+  const WaitOrder::Inside inside(Wait::kCommit);
   group_of_this_thread = status_.get();
   member_.log(" driver.run ENTER");
   if (const Result<> served = serve(); !served) {

@@ -65,7 +65,8 @@ Result<std::unique_ptr<edge::Server>> start(node::Node& node) {
   return node::bring_up(node);
 }
 
-// Waits until the process is asked to end, and tells by which signal. The next one ends it at once.
+// Waits until the process is asked to end, and tells by which signal. The same one again ends it at
+// once.
 int wait_for_end() {
   static std::atomic<int> asked = 0;
   struct sigaction action{};

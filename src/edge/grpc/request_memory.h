@@ -24,10 +24,7 @@ class RequestMemory final : public wire::MemoryBudget {
   // Until `release`.
   bool keep(uint64_t bytes);
 
-  void release() {
-    held_.reset();
-    decoded_ = 0;
-  }
+  void release() { held_.reset(); }
 
  private:
   bool grant(size_t bytes) override;

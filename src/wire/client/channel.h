@@ -3,7 +3,7 @@
 //   auto reply = channel.call(pb::QueryService::kSearch, request);
 //
 // A channel connects at its first call and again whenever the connection is lost; a call made while
-// the other side is away fails with UNAVAILABLE. Copies share the connection, any thread may use
+// the other side is away fails with UNAVAILABLE. Copies share the connections, any thread may use
 // them, and calls under way outlive them. A reply that does not decode is INTERNAL, with the decode
 // error's text. grpc++ does the work, but its headers stay out of this one.
 

@@ -357,6 +357,17 @@ def answers_that_nobody_reads(alpha):
 
 
 @offence
+def answers_to_writing_scripts_that_nobody_reads(alpha):
+    yield
+    reader = begun(alpha, unread=True)
+    answers = [reader.ExecuteCypher(**script(
+        "MERGE (n {uuid: $id, group_id: $group_id}) WITH n UNWIND $xs AS x RETURN x, $padding",
+        id=id_of(100_000), xs=list(range(100)), padding="x" * MIB)) for _ in range(200)]
+    yield
+    print(sum(answer.is_active() for answer in answers), "answers are still open")
+
+
+@offence
 def a_delegation_that_is_asked_for_again_and_again(alpha):
     large = delegation(alpha, meta={"note": "x" * 25_000})
     alpha.Put(delegations=[large])

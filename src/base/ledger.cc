@@ -76,19 +76,14 @@ bool Account::take(uint64_t bytes, uint64_t weight) {
   return true;
 }
 
-void Account::count(uint64_t bytes) {
-  MutexLock lock(ledger_->mutex_);
-  ledger_->add(*this, bytes);
-}
-
 void Account::give_back(uint64_t bytes) {
   MutexLock lock(ledger_->mutex_);
   ledger_->remove(*this, bytes);
 }
 
-bool Holding::grow(uint64_t needed) {
+bool Holding::grow(uint64_t needed, uint64_t weight) {
   for (const uint64_t granted : {needed + spare_for(needed), needed}) {
-    if (!account_->take(granted - granted_, weight_)) continue;
+    if (!account_->take(granted - granted_, weight)) continue;
     granted_ = granted;
     return true;
   }

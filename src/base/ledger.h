@@ -82,7 +82,6 @@ class Account {
   friend class Loan;
 
   bool take(uint64_t bytes, uint64_t weight);
-  void count(uint64_t bytes);
   void give_back(uint64_t bytes);
 
   const std::shared_ptr<Ledger> ledger_;
@@ -113,18 +112,12 @@ class Holding {
     return *this;
   }
 
-  // Takes nothing if it returns false.
-  bool take(uint64_t bytes) {
-    if (bytes > granted_ - held_ && !grow(held_ + bytes)) return false;
+  // Takes nothing if it returns false. `weight`: for this alone.
+  bool take(uint64_t bytes) { return take(bytes, weight_); }
+  bool take(uint64_t bytes, uint64_t weight) {
+    if (bytes > granted_ - held_ && !grow(held_ + bytes, weight)) return false;
     held_ += bytes;
     return true;
-  }
-
-  // Counts what is there already, whether there is room for it or not.
-  void count(uint64_t bytes) {
-    if (take(bytes)) return;
-    held_ += bytes;
-    account_->count(held_ - std::exchange(granted_, held_));
   }
 
   void give_back(uint64_t bytes) {
@@ -142,7 +135,7 @@ class Holding {
   // What is asked for beyond what is needed.
   static uint64_t spare_for(uint64_t needed) { return std::clamp(needed, kFree, kMostSpare); }
 
-  bool grow(uint64_t needed);
+  bool grow(uint64_t needed, uint64_t weight);
   void settle(uint64_t granted);
 
   std::shared_ptr<Account> account_;

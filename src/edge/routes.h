@@ -48,8 +48,8 @@ struct MethodOptions {
   // methods that the port's gate does not guard. Runs on an I/O thread: it must not block.
   std::function<Result<>(const Call&)> admits = {};
 
-  // Of a unary call: keeps the request for `Call::begin_anew`. Its answer is sent even if there is
-  // no room for it, as whoever gets none may repeat what has been done.
+  // Of a unary call: keeps the request for `Call::begin_anew`. For its answer there is more room
+  // than for others, as whoever gets none may repeat what has been done.
   bool may_begin_anew = false;
 
   size_t max_request_bytes = 4 << 20;

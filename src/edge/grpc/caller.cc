@@ -4,8 +4,8 @@
 
 namespace kelbrant::edge {
 
-bool Tab::recount(size_t& counted, size_t bytes) {
-  if (bytes > counted && !buffers.take(bytes - counted)) return false;
+bool Tab::recount(size_t& counted, size_t bytes, uint64_t weight) {
+  if (bytes > counted && !buffers.take(bytes - counted, weight)) return false;
   if (bytes < counted) buffers.give_back(counted - bytes);
   counted = bytes;
   return true;

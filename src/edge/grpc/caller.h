@@ -39,6 +39,8 @@ struct Tab {
 
   // More than that of scripts and requests: a connection without room for its buffers is closed.
   static constexpr uint64_t kWeight = 3;
+  // For answers that tell what has been done: whoever gets none may repeat it.
+  static constexpr uint64_t kWeightOfDone = 8;
 
   const Traffic traffic;
   const std::string payer;
@@ -49,7 +51,7 @@ struct Tab {
   size_t calls = 0;
 
   // Counts `bytes` where so far `counted` were. Takes nothing if it returns false.
-  bool recount(size_t& counted, size_t bytes);
+  bool recount(size_t& counted, size_t bytes, uint64_t weight = kWeight);
 };
 
 struct Caller {

@@ -228,7 +228,9 @@ void Exchange::act() {
 }
 
 // Counts what the call has in its buffers. False if that is more than its caller may have.
-bool Exchange::buffer(size_t bytes) { return !tab_ || tab_->recount(buffered_, bytes); }
+bool Exchange::buffer(size_t bytes, uint64_t weight) {
+  return !tab_ || tab_->recount(buffered_, bytes, weight);
+}
 
 // Takes the call to its next stage if it is ready for it. True if `call_` already has news again.
 bool Exchange::advance(const LiveCall::News& news) {
@@ -363,10 +365,8 @@ void Exchange::respond(const LiveCall::News& news, Outbox& replies) {
     caller_->dispatcher.record(target_, request_.path, now() - start_);
   }
   std::optional<Status> end = news.end;
-  const size_t buffered = unread_ + body_size() + replies.size();
-  if (target_.route->options.may_begin_anew && tab_ && buffered > buffered_) {
-    tab_->buffers.count(buffered - std::exchange(buffered_, buffered));
-  } else if (!buffer(buffered)) {
+  const uint64_t weight = target_.route->options.may_begin_anew ? Tab::kWeightOfDone : Tab::kWeight;
+  if (!buffer(unread_ + body_size() + replies.size(), weight)) {
     end = resource_exhausted(kTooMuchHeld);
     replies = {};
     call_.cancel(*end);

@@ -84,7 +84,7 @@ class Exchange final : public Actor, private Job {
   void on_reading_watch_end();
   void leave_gate();
   bool admit();
-  bool buffer(size_t bytes);
+  bool buffer(size_t bytes, uint64_t weight = Tab::kWeight);
   void check_lease();
   void on_lease_checked(const Result<>& outcome);
   bool advance(const LiveCall::News& news);

@@ -62,8 +62,9 @@ class Dispatcher {
     return traffic == Traffic::kForwarded ? peer_threads_ : stream_threads_;
   }
 
-  // One call at a time begins anew, with a ledger to itself, and callers take turns. So whoever
-  // waits for that waits for nobody who holds what the others share.
+  // Shared out among callers like threads: two of them can have one call each that begins anew,
+  // with a ledger to itself. So whoever waits for that waits for nobody who holds what the others
+  // share, and a slow call of one caller does not hold up those of another.
   const std::shared_ptr<Ledger>& begun_anew() const { return begun_anew_; }
 
   // A connection counts until its socket is closed.
@@ -94,7 +95,7 @@ class Dispatcher {
   const std::shared_ptr<Ledger> call_threads_;
   const std::shared_ptr<Ledger> stream_threads_;
   const std::shared_ptr<Ledger> peer_threads_;
-  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(2);
+  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(3);
   const size_t max_connections_;
   WorkerPool workers_;
 };

@@ -37,8 +37,8 @@ Dispatcher::Dispatcher(Routes routes, const ServerOptions& options)
       stream_threads_(std::make_shared<Ledger>(options.threads.streams)),
       peer_threads_(std::make_shared<Ledger>(options.threads.peers)),
       max_connections_(most_connections(options, *ledgers_.front())),
-      workers_("kelbrant-call",
-               options.threads.calls + options.threads.streams + options.threads.peers) {
+      workers_("kelbrant-call", options.threads.calls + options.threads.streams +
+                                    options.threads.peers + kMostBegunAnew) {
   for (const auto& [path, route] : routes_.table()) {
     targets_[path] = {&route, metrics_ && is_recordable(path) ? &metrics_->served(path) : nullptr};
   }

@@ -82,6 +82,8 @@ class Dispatcher {
   void stop_workers() { workers_.stop(); }
 
  private:
+  static constexpr size_t kMostBegunAnew = 2;
+
   const Routes routes_;
   const Route unserved_{.kind = CallKind::kUnary};
   const std::shared_ptr<const Gate> gate_;
@@ -95,7 +97,7 @@ class Dispatcher {
   const std::shared_ptr<Ledger> call_threads_;
   const std::shared_ptr<Ledger> stream_threads_;
   const std::shared_ptr<Ledger> peer_threads_;
-  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(3);
+  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(kMostBegunAnew + 1);
   const size_t max_connections_;
   WorkerPool workers_;
 };

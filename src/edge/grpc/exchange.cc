@@ -267,8 +267,7 @@ bool Exchange::admit() {
   --tab_->calls;
   tab_ = &caller_->open_tab(route.options.traffic, payer ? payer->name : "");
   if (route.options.traffic != Traffic::kStrangers) caller_->set_own_tab(*tab_);
-  payer_ = tab_->account;
-  call_.open(payer_);
+  call_.open(tab_->account);
   window_.open(*tab_);
   leave_gate();
   stage_ = Stage::kAdmitted;
@@ -289,7 +288,7 @@ bool Exchange::begin_anew() {
   }
   if (!second_try_->is_granted()) return false;
   has_begun_anew_ = true;
-  call_.repeat(std::make_shared<Ledger>(payer_->ledger().size())->account());
+  call_.repeat(std::make_shared<Ledger>(tab_->account->ledger().size())->account());
   stage_ = Stage::kAdmitted;
   return true;
 }
@@ -323,11 +322,12 @@ bool Exchange::start_handler(const LiveCall::Intake& intake) {
 }
 
 // Has a worker thread take the call to this stage, once the port is open and there is one for it.
+// Others wait for whoever has begun anew, so there is always one for him.
 void Exchange::hand_over(Stage stage, const std::shared_ptr<Account>& threads) {
   if (!caller_->dispatcher.is_open_for(*target_.route)) {
     return opening_watch_.set(now() + kOpeningInterval);
   }
-  if (!thread_.ask(threads)) return;
+  if (!has_begun_anew_ && !thread_.ask(threads)) return;
   stage_ = stage;
   call_.begin_work();
   caller_->jobs.add(std::shared_ptr<Job>(shared_from_this(), static_cast<Job*>(this)));
@@ -341,7 +341,7 @@ void Exchange::run() {
   std::optional<ComputingTurn> turn;
   std::optional<WaitOrder::Inside> asked;
   if (target_.route->options.may_block) {
-    if (!turn_) turn_ = payer_->computing().take();
+    if (!turn_) turn_ = call_.account()->computing().take();
     if (!turn_) return await_turn();
     turn.emplace(std::move(turn_));
     if (target_.route->options.traffic == Traffic::kForwarded) asked.emplace(Wait::kOtherNode);
@@ -353,7 +353,7 @@ void Exchange::run() {
 // waits for a thread, which may be that of a call that waits for the turn.
 void Exchange::await_turn() {
   const auto self = std::static_pointer_cast<Exchange>(shared_from_this());
-  payer_->computing().wait("new", [self](Slots::Slot turn) {
+  call_.account()->computing().wait("new", [self](Slots::Slot turn) {
     self->turn_ = std::move(turn);
     self->caller_->dispatcher.workers().submit({std::shared_ptr<Job>(self, self.get())});
   });

@@ -108,7 +108,6 @@ class Exchange final : public Actor, private Job {
   size_t unread_ = 0;    // those of the request
   RequestWindow window_;
   ThreadClaim thread_;
-  std::shared_ptr<Account> payer_;  // set when the call is admitted
   std::optional<Loan> second_try_;  // once the call is to begin anew
   bool has_begun_anew_ = false;
   Slots::Slot turn_;  // to compute, if the call had to wait for it

@@ -411,6 +411,49 @@ TEST(Http2, CallsOfOtherNodesNeedNoThreadOfThoseThatMayWaitForThem) {
   for (RawHttp2& client : clients) EXPECT_EQ(client.await_end(3).status(), "0");
 }
 
+TEST(Http2, WhoBeginsAnewWaitsForNoThreadOfHisOtherCalls) {
+  std::atomic<int> holds = 0, bigs = 0, slows = 0;
+  std::latch go(1), end(1);
+  Routes routes;
+  routes.add_raw("/Hold", CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
+    TRY(call.keep(25 << 20));
+    ++holds;
+    end.wait();
+    return call.write("");
+  });
+  routes.add_raw("/Slow", CallKind::kUnary, {}, [&](RawCall& call) -> Result<> {
+    ++slows;
+    end.wait();
+    return call.write("");
+  });
+  routes.add_raw("/Big", CallKind::kUnary, {.may_begin_anew = true},
+                 [&](RawCall& call) -> Result<> {
+                   TRY(call.read());
+                   if (++bigs == 1) go.wait();
+                   if (const auto kept = call.keep(40 << 20); !kept)
+                     return fail(call.begin_anew(kept.error()));
+                   return call.write("");
+                 });
+  const TestPort port({.gate = std::make_shared<PayerGate>(),
+                       .memory = std::make_shared<Ledger>(64 << 20),
+                       .threads = {.calls = 4, .streams = 4}},
+                      std::move(routes));
+  RawHttp2 one(port.address()), two(port.address());
+  one.send_all(one.open("/Hold", {{"payer", "one"}}), framed(""));
+  ASSERT_TRUE(eventually([&] { return holds == 1; }));
+  one.send_all(one.open("/Big", {{"payer", "one"}}), framed(""));
+  ASSERT_TRUE(eventually([&] { return bigs == 1; }));
+  one.send_all(one.open("/Slow", {{"payer", "one"}}), framed(""));
+  EXPECT_TRUE(one.sync());
+  std::this_thread::sleep_for(100ms);
+  EXPECT_EQ(slows, 0);
+  go.count_down();
+  ASSERT_TRUE(eventually([&] { return slows == 1; }));
+  const auto call = two.call("/Big", framed(""), {{"payer", "two"}, {"grpc-timeout", "3S"}});
+  EXPECT_EQ(call.status(), "0");
+  end.count_down();
+}
+
 TEST(Http2, CallsThatWaitForAThreadHoldNoTurnThatOthersNeed) {
   Routes routes;
   routes.add_raw("/Slow", CallKind::kUnary, {}, [&](RawCall& call) {

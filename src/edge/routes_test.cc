@@ -108,7 +108,7 @@ TEST(Routes, AHandlerHasMemoryAtOnceOrBeginsAnew) {
       return fail(call.begin_anew(kept.error()));
     }
     ++served;
-    if (name == "first") first_ends.wait();
+    if (name == "first" || name == "slow") first_ends.wait();
     return call.write(name);
   };
   routes.add_raw("/Keep", CallKind::kUnary, {}, keep);
@@ -123,8 +123,12 @@ TEST(Routes, AHandlerHasMemoryAtOnceOrBeginsAnew) {
   EXPECT_EQ(RawHttp2(port.address()).call("/Keep", framed("")).status(), "0");
   EXPECT_EQ(client.call("/Wait", framed("later")).body, framed("later"));
   EXPECT_THAT(client.call("/Wait", framed("greedy")).status(), StartsWith("8 Your calls need"));
+  const uint32_t slow = client.open("/Wait");
+  client.send_all(slow, framed("slow"));
+  EXPECT_TRUE(eventually([&] { return served == 4; }));
+  EXPECT_EQ(client.call("/Wait", framed("last")).body, framed("last")) << "nobody waits long";
   first_ends.count_down();
-  EXPECT_EQ(client.await_end(first).status(), "0");
+  for (const uint32_t call : {first, slow}) EXPECT_EQ(client.await_end(call).status(), "0");
 }
 
 TEST(Routes, WhoeverHoldsAllThatHeMayKeepsHisConnection) {

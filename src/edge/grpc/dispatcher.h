@@ -62,10 +62,11 @@ class Dispatcher {
     return traffic == Traffic::kForwarded ? peer_threads_ : stream_threads_;
   }
 
-  // Shared out among callers like threads: two of them can have one call each that begins anew,
-  // with a ledger to itself. So whoever waits for that waits for nobody who holds what the others
-  // share, and a slow call of one caller does not hold up those of another.
+  // One call at a time begins anew, with a ledger to itself, and callers take turns. So whoever
+  // waits for that waits for nobody who holds what the others share. One that takes long lets the
+  // next begin, and goes on beside it.
   const std::shared_ptr<Ledger>& begun_anew() const { return begun_anew_; }
+  const std::shared_ptr<Ledger>& begun_long_ago() const { return begun_long_ago_; }
 
   // A connection counts until its socket is closed.
   bool has_room_for_connection() const { return connections_ < max_connections_; }
@@ -97,7 +98,8 @@ class Dispatcher {
   const std::shared_ptr<Ledger> call_threads_;
   const std::shared_ptr<Ledger> stream_threads_;
   const std::shared_ptr<Ledger> peer_threads_;
-  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(kMostBegunAnew + 1);
+  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(2);
+  const std::shared_ptr<Ledger> begun_long_ago_ = std::make_shared<Ledger>(2);
   const size_t max_connections_;
   WorkerPool workers_;
 };

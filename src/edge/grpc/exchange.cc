@@ -19,6 +19,9 @@ constexpr std::chrono::seconds kLeaseInterval{1};
 // How often calls look whether the port is open.
 constexpr std::chrono::milliseconds kOpeningInterval{20};
 
+// How long others wait for one call that has begun anew.
+constexpr std::chrono::seconds kLongRun{3};
+
 // In the time that a caller may stall (`Timeouts::opening`), at least so much of his request has to
 // arrive, or of the answer to be read.
 constexpr uint64_t kLeastProgress = 16 << 10;
@@ -60,7 +63,8 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       opening_watch_(caller_->loop, [this] { schedule(); }),
       lease_watch_(caller_->loop, [this] { check_lease(); }),
       progress_watch_(caller_->loop, [this] { on_watch_end(); }),
-      reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }) {
+      reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }),
+      long_run_watch_(caller_->loop, [this] { on_long_run(); }) {
   ++tab_->calls;
 }
 
@@ -182,6 +186,7 @@ void Exchange::detach() {
   lease_watch_.clear();
   progress_watch_.clear();
   reading_watch_.clear();
+  long_run_watch_.clear();
   leave_gate();
   window_.close();
   buffer(0);
@@ -241,7 +246,9 @@ bool Exchange::advance(const LiveCall::News& news) {
   }
   if (thread_.granted() || news.finished) thread_.release();
   if (news.finished) {
+    long_run_watch_.clear();
     second_try_.reset();
+    long_run_.reset();
     return false;
   }
   if (news.lacks_room) return begin_anew();
@@ -288,9 +295,18 @@ bool Exchange::begin_anew() {
   }
   if (!second_try_->is_granted()) return false;
   has_begun_anew_ = true;
+  long_run_watch_.set(now() + kLongRun);
   call_.repeat(std::make_shared<Ledger>(tab_->account->ledger().size())->account());
   stage_ = Stage::kAdmitted;
   return true;
+}
+
+// Lets the next call begin anew, unless another one that takes long goes on beside it.
+void Exchange::on_long_run() {
+  long_run_.emplace(caller_->dispatcher.begun_long_ago()->account(), 1, [] {});
+  if (long_run_->is_granted()) return second_try_.reset();
+  long_run_.reset();
+  long_run_watch_.set(now() + kLongRun);
 }
 
 bool Exchange::start_handler(const LiveCall::Intake& intake) {

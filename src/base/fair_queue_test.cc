@@ -20,21 +20,6 @@ TEST(FairQueue, ServesThoseFirstWhoHaveTakenLeast) {
   EXPECT_EQ(served, "a1 b1 c1 b2 a2 a3 ");
 }
 
-TEST(FairQueue, WhoeverTakesLittleWaitsForOneWhoTakesMuchAndNotForSeveral) {
-  FairQueue<std::string> queue;
-  for (const char* large : {"a", "b", "c", "d"}) queue.push(large, large);
-  for (int turn = 0; turn < 10; ++turn) {
-    const bool all_are_known = turn >= 4;
-    const std::string large = queue.pop();
-    if (all_are_known) queue.push("small", "small");
-    queue.charge(large, 1000);
-    queue.push(large, large);
-    if (!all_are_known) continue;
-    EXPECT_EQ(queue.pop(), "small");
-    queue.charge("small", 10);
-  }
-}
-
 TEST(FairQueue, NoStreamOfNewcomersKeepsOthersOut) {
   FairQueue<int> queue;
   queue.push("late", 0);

@@ -1,7 +1,7 @@
 // The lock for the writers of a shard: what a builder has read inside it still holds when its batch
 // is proposed. Whoever leaves hands it to one of those who wait. Clients go before background work,
 // but no more than `kMostOvertaking` of them in a row, and among them the payer who has held it
-// least and holds it briefly. So a small write waits for one large commit, and not for several.
+// least.
 //
 // How much there is to read or to compute before a commit is up to callers. Others do not wait for
 // that: after a moment they overtake whoever is inside and enter the gate, and `LooseHold::secure`

@@ -162,7 +162,7 @@ TEST(Routes, WhatMayBeginAnewIsAnsweredHoweverLittleRoomThereIs) {
   Routes routes;
   const auto answer = [](RawCall& call) -> Result<> {
     TRY(call.read());
-    return call.write(Bytes(7 << 20, 'x'));
+    return call.write(Bytes(6'500'000, 'x'));
   };
   routes.add_raw("/Read", CallKind::kUnary, {}, answer);
   routes.add_raw("/Write", CallKind::kUnary, {.may_begin_anew = true}, answer);
@@ -170,6 +170,24 @@ TEST(Routes, WhatMayBeginAnewIsAnsweredHoweverLittleRoomThereIs) {
   RawHttp2 client(port.address());
   EXPECT_THAT(client.call("/Read", framed("")).status(), StartsWith("8 Your calls need"));
   EXPECT_EQ(client.call("/Write", framed("")).status(), "0");
+}
+
+TEST(Routes, AnswersThatNobodyReadsLeaveOthersRoomForALargeRequest) {
+  Routes routes;
+  std::atomic<int> answered = 0;
+  routes.add_raw("/Write", CallKind::kUnary, {.may_begin_anew = true},
+                 [&](RawCall& call) -> Result<> {
+                   const Bytes request = *TRY(call.read());
+                   ++answered;
+                   return call.write(Bytes(request.empty() ? 1 << 20 : 0, 'x'));
+                 });
+  const TestPort port({.memory = std::make_shared<Ledger>(64 << 20)}, std::move(routes));
+  RawHttp2 idle(port.address(), 0);
+  for (int i = 0; i < 80; ++i) idle.send_all(idle.open("/Write"), framed(""));
+  EXPECT_TRUE(eventually([&] { return answered == 80; }));
+  EXPECT_TRUE(idle.sync());
+  const Bytes large = framed(Bytes(1'200'000, 'x'));
+  EXPECT_EQ(RawHttp2(port.address()).call("/Write", large, {{"grpc-timeout", "5S"}}).status(), "0");
 }
 
 // What those who wait have in memory is nothing that they wait for.

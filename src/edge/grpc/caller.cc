@@ -30,7 +30,7 @@ Tab& Caller::own_tab() {
 void Caller::set_own_tab(Tab& tab) {
   if (&own_tab() == &tab) return;
   size_t moved = 0;
-  if (!tab.recount(moved, buffered_)) return;
+  if (!tab.recount(moved, buffered_, Tab::kWeightOfConnection)) return;
   own_tab_->recount(buffered_, 0);
   buffered_ = moved;
   --own_tab_->calls;
@@ -38,6 +38,8 @@ void Caller::set_own_tab(Tab& tab) {
   own_tab_ = &tab;
 }
 
-bool Caller::buffer(size_t bytes) { return own_tab().recount(buffered_, bytes); }
+bool Caller::buffer(size_t bytes) {
+  return own_tab().recount(buffered_, bytes, Tab::kWeightOfConnection);
+}
 
 }  // namespace kelbrant::edge

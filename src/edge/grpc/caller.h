@@ -40,7 +40,9 @@ struct Tab {
   // More than that of scripts and requests: a connection without room for its buffers is closed.
   static constexpr uint64_t kWeight = 3;
   // For answers that tell what has been done: whoever gets none may repeat it.
-  static constexpr uint64_t kWeightOfDone = 8;
+  static constexpr uint64_t kWeightOfDone = 4;
+  // For what belongs to no call: a connection without room for it is closed, with all its calls.
+  static constexpr uint64_t kWeightOfConnection = 5;
 
   const Traffic traffic;
   const std::string payer;

@@ -362,7 +362,9 @@ void Exchange::run() {
     turn.emplace(std::move(turn_));
     if (target_.route->options.traffic == Traffic::kForwarded) asked.emplace(Wait::kOtherNode);
   }
-  call_.end_handler(call_.cancelled() ? Result<>() : target_.route->handler(call_));
+  Result<> outcome = call_.cancelled() ? Result<>() : target_.route->handler(call_);
+  turn.reset();  // it belongs to the account, which the call may change from here on
+  call_.end_handler(std::move(outcome));
 }
 
 // Meanwhile the call needs no thread, but keeps its claim to one. So it never has the turn while it

@@ -123,12 +123,23 @@ TEST(Routes, AHandlerHasMemoryAtOnceOrBeginsAnew) {
   EXPECT_EQ(RawHttp2(port.address()).call("/Keep", framed("")).status(), "0");
   EXPECT_EQ(client.call("/Wait", framed("later")).body, framed("later"));
   EXPECT_THAT(client.call("/Wait", framed("greedy")).status(), StartsWith("8 Your calls need"));
-  const uint32_t slow = client.open("/Wait");
-  client.send_all(slow, framed("slow"));
+
+  // However many slow ones a caller has, others do not wait for them, even if he has left.
+  std::vector<uint32_t> slow;
+  for (int i = 0; i < 4; ++i) {
+    slow.push_back(client.open("/Wait"));
+    client.send_all(slow.back(), framed("slow"));
+  }
   EXPECT_TRUE(eventually([&] { return served == 4; }));
-  EXPECT_EQ(client.call("/Wait", framed("last")).body, framed("last")) << "nobody waits long";
+  client.socket().send(reset_frame(slow.front()));
+  RawHttp2 other(port.address());
+  const uint32_t holding = other.open("/Keep");
+  other.send_all(holding, framed("first"));
+  EXPECT_TRUE(eventually([&] { return served >= 5; }));
+  EXPECT_EQ(other.call("/Wait", framed("last")).body, framed("last"));
   first_ends.count_down();
-  for (const uint32_t call : {first, slow}) EXPECT_EQ(client.await_end(call).status(), "0");
+  for (const uint32_t call : {first, slow.back()}) EXPECT_EQ(client.await_end(call).status(), "0");
+  EXPECT_EQ(other.await_end(holding).status(), "0");
 }
 
 TEST(Routes, WhoeverHoldsAllThatHeMayKeepsHisConnection) {

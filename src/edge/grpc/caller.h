@@ -35,9 +35,11 @@ struct Tab {
         account(dispatcher.ledger(traffic)->account(payer)),
         call_threads(dispatcher.call_threads(traffic)->account(payer)),
         stream_threads(dispatcher.stream_threads(traffic)->account(payer)),
+        second_tries(dispatcher.second_tries()->account(payer)),
         buffers(account, kWeight) {}
 
-  // More than that of scripts and requests: a connection without room for its buffers is closed.
+  // More than that of scripts and requests, so that small calls still get through. But with much
+  // more than these, one caller could leave others no room for a large request.
   static constexpr uint64_t kWeight = 3;
   // For answers that tell what has been done: whoever gets none may repeat it.
   static constexpr uint64_t kWeightOfDone = 4;
@@ -49,6 +51,7 @@ struct Tab {
   const std::shared_ptr<Account> account;
   const std::shared_ptr<Account> call_threads;  // see `ThreadClaim`
   const std::shared_ptr<Account> stream_threads;
+  const std::shared_ptr<Account> second_tries;
   Holding buffers;
   size_t calls = 0;
 

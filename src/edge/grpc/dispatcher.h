@@ -62,11 +62,14 @@ class Dispatcher {
     return traffic == Traffic::kForwarded ? peer_threads_ : stream_threads_;
   }
 
-  // One call at a time begins anew, with a ledger to itself, and callers take turns. So whoever
-  // waits for that waits for nobody who holds what the others share. One that takes long lets the
-  // next begin, and goes on beside it.
-  const std::shared_ptr<Ledger>& begun_anew() const { return begun_anew_; }
-  const std::shared_ptr<Ledger>& begun_long_ago() const { return begun_long_ago_; }
+  // Callers share the places of calls that begin anew, as they share threads. Each call has a
+  // ledger to itself, so whoever waits for a place waits for nobody who holds what the others
+  // share.
+  const std::shared_ptr<Ledger>& second_tries() const { return second_tries_; }
+
+  // Of those with a place, one begins at a time. The next one follows once that has ended, or takes
+  // long.
+  const std::shared_ptr<Ledger>& beginning() const { return beginning_; }
 
   // A connection counts until its socket is closed.
   bool has_room_for_connection() const { return connections_ < max_connections_; }
@@ -83,7 +86,8 @@ class Dispatcher {
   void stop_workers() { workers_.stop(); }
 
  private:
-  static constexpr size_t kMostBegunAnew = 2;
+  // A caller can have all but one of them.
+  static constexpr size_t kMostBegunAnew = 3;
 
   const Routes routes_;
   const Route unserved_{.kind = CallKind::kUnary};
@@ -98,8 +102,8 @@ class Dispatcher {
   const std::shared_ptr<Ledger> call_threads_;
   const std::shared_ptr<Ledger> stream_threads_;
   const std::shared_ptr<Ledger> peer_threads_;
-  const std::shared_ptr<Ledger> begun_anew_ = std::make_shared<Ledger>(2);
-  const std::shared_ptr<Ledger> begun_long_ago_ = std::make_shared<Ledger>(2);
+  const std::shared_ptr<Ledger> second_tries_ = std::make_shared<Ledger>(kMostBegunAnew + 1);
+  const std::shared_ptr<Ledger> beginning_ = std::make_shared<Ledger>(2);
   const size_t max_connections_;
   WorkerPool workers_;
 };

@@ -19,8 +19,8 @@ constexpr std::chrono::seconds kLeaseInterval{1};
 // How often calls look whether the port is open.
 constexpr std::chrono::milliseconds kOpeningInterval{20};
 
-// How long others wait for one call that has begun anew.
-constexpr std::chrono::seconds kLongRun{3};
+// How long others wait at most before they begin anew, too.
+constexpr std::chrono::seconds kBeginning{3};
 
 // In the time that a caller may stall (`Timeouts::opening`), at least so much of his request has to
 // arrive, or of the answer to be read.
@@ -64,7 +64,7 @@ Exchange::Exchange(std::shared_ptr<Caller> caller, RequestHead&& request, Carrie
       lease_watch_(caller_->loop, [this] { check_lease(); }),
       progress_watch_(caller_->loop, [this] { on_watch_end(); }),
       reading_watch_(caller_->loop, [this] { on_reading_watch_end(); }),
-      long_run_watch_(caller_->loop, [this] { on_long_run(); }) {
+      beginning_watch_(caller_->loop, [this] { beginning_.reset(); }) {
   ++tab_->calls;
 }
 
@@ -186,13 +186,15 @@ void Exchange::detach() {
   lease_watch_.clear();
   progress_watch_.clear();
   reading_watch_.clear();
-  long_run_watch_.clear();
   leave_gate();
   window_.close();
   buffer(0);
   if (tab_) --std::exchange(tab_, nullptr)->calls;
   if (!thread_.granted()) thread_.release();
-  if (!has_begun_anew_) second_try_.reset();
+  if (!has_begun_anew_) {
+    beginning_.reset();
+    second_try_.reset();
+  }
   response_.body() = {};
   call_.cancel(Status{StatusCode::kCancelled, "Cancelled"});
 }
@@ -246,9 +248,9 @@ bool Exchange::advance(const LiveCall::News& news) {
   }
   if (thread_.granted() || news.finished) thread_.release();
   if (news.finished) {
-    long_run_watch_.clear();
+    beginning_watch_.clear();
+    beginning_.reset();
     second_try_.reset();
-    long_run_.reset();
     return false;
   }
   if (news.lacks_room) return begin_anew();
@@ -289,24 +291,16 @@ bool Exchange::begin_anew() {
     call_.give_up();
     return true;
   }
-  if (!second_try_) {
-    second_try_.emplace(caller_->dispatcher.begun_anew()->account(tab_->payer), 1,
-                        [this] { caller_->waker.wake(shared_from_this()); });
-  }
+  const auto go_on = [this] { caller_->waker.wake(shared_from_this()); };
+  if (!second_try_) second_try_.emplace(tab_->second_tries, 1, go_on);
   if (!second_try_->is_granted()) return false;
+  if (!beginning_) beginning_.emplace(caller_->dispatcher.beginning()->account(), 1, go_on);
+  if (!beginning_->is_granted()) return false;
   has_begun_anew_ = true;
-  long_run_watch_.set(now() + kLongRun);
+  beginning_watch_.set(now() + kBeginning);
   call_.repeat(std::make_shared<Ledger>(tab_->account->ledger().size())->account());
   stage_ = Stage::kAdmitted;
   return true;
-}
-
-// Lets the next call begin anew, unless another one that takes long goes on beside it.
-void Exchange::on_long_run() {
-  long_run_.emplace(caller_->dispatcher.begun_long_ago()->account(), 1, [] {});
-  if (long_run_->is_granted()) return second_try_.reset();
-  long_run_.reset();
-  long_run_watch_.set(now() + kLongRun);
 }
 
 bool Exchange::start_handler(const LiveCall::Intake& intake) {

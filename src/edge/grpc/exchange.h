@@ -89,7 +89,6 @@ class Exchange final : public Actor, private Job {
   void on_lease_checked(const Result<>& outcome);
   bool advance(const LiveCall::News& news);
   bool begin_anew();
-  void on_long_run();
   bool start_handler(const LiveCall::Intake& intake);
   void hand_over(Stage stage, const std::shared_ptr<Account>& threads);
   void run() override;
@@ -109,16 +108,16 @@ class Exchange final : public Actor, private Job {
   size_t unread_ = 0;    // those of the request
   RequestWindow window_;
   ThreadClaim thread_;
-  std::optional<Loan> second_try_;  // once the call is to begin anew, until that takes long
-  std::optional<Loan> long_run_;    // from then on
+  std::optional<Loan> second_try_;  // once the call is to begin anew
+  std::optional<Loan> beginning_;   // until it has run for long
   bool has_begun_anew_ = false;
   Slots::Slot turn_;  // to compute, if the call had to wait for it
   Timer deadline_;
-  Timer opening_watch_;   // set while the call waits for the port to open
-  Timer lease_watch_;     // set while a stream is open that a gate has let pass
-  Timer progress_watch_;  // set while the caller owes more of the request
-  Timer reading_watch_;   // set while many bytes of the response wait for the caller
-  Timer long_run_watch_;  // set while others wait for the call to end or to take long
+  Timer opening_watch_;    // set while the call waits for the port to open
+  Timer lease_watch_;      // set while a stream is open that a gate has let pass
+  Timer progress_watch_;   // set while the caller owes more of the request
+  Timer reading_watch_;    // set while many bytes of the response wait for the caller
+  Timer beginning_watch_;  // set while others cannot begin anew
   // Positions in what the connection has received:
   uint64_t progress_at_ = 0;  // of the call's last byte, or where it could first go on
   uint64_t watched_from_ = 0;

@@ -5,6 +5,7 @@ import os
 import signal
 import threading
 import time
+import uuid
 from concurrent.futures import ThreadPoolExecutor
 from unittest import mock
 
@@ -12,7 +13,7 @@ import grpc
 
 from agent import Agent
 from authorization import granted, keygen
-from harness import Cluster, Node, accepts, check, eventually, expect, read
+from harness import Cluster, Node, accepts, check, eventually, expect, read, struct
 
 
 def tell(node, group, words):
@@ -64,6 +65,21 @@ def a_node_logs_what_it_is_told_to():
         expect(node.client.ClearLogs().deleted_per_node[0], 10)
         expired = node.client.GetLogEvent(event_id=event.event_id, node_id=0)
         expect((expired.payload_expired, expired.input_full), (True, ""))
+
+
+@check
+def scripts_that_wait_for_memory_have_not_failed():
+    with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(1 << 30)) as node:
+        node.client.UpdateSetting(key="debug_log.enabled", value="true")
+        tell(node, "g", "hello")
+        with ThreadPoolExecutor(30) as callers:
+            list(callers.map(lambda caller: node.client.ExecuteCypher(
+                query="UNWIND $ids AS id CREATE (:X {uuid: id, group_id: 'g', x: $xs})", params=struct(
+                    xs=list(range(60)), ids=[str(uuid.UUID(int=caller << 32 | i)) for i in range(10_000)])),
+                range(30)))
+        stage = {"stages": ["DEBUG_STAGE_EXECUTE_CYPHER"]}
+        events = eventually(lambda: len(found := pages(node.client, filter=stage)) >= 30 and found)
+        expect({event.title for event in events}, {"cypher ok — 0 row(s)"})
 
 
 class Tail:

@@ -33,6 +33,9 @@ class CallReport {
   DebugRecord& operator*() { return *record_; }
   DebugRecord* operator->() { return &*record_; }
 
+  // For a call that has not ended, as it begins anew.
+  void drop() { record_.reset(); }
+
   // Adds how the call ended.
   template <typename T>
   void send(const edge::Result<T>& reply) {

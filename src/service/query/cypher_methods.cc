@@ -130,7 +130,7 @@ class Cypher {
   edge::Result<pb::CypherResponse> execute(edge::Call& call, pb::CypherRequest request) const {
     CallReport report(*debug_log_, DebugStage::kExecuteCypher);
     if (report) describe(*report, request);
-    auto reply = run(call, std::move(request));
+    auto reply = run(call, std::move(request), report);
     if (report && reply) {
       report->title = fmt::format("cypher ok — {} row(s)", reply->rows.size());
       report->output_summary = fmt::format("{} column(s) · {} row(s){}", reply->columns.size(),
@@ -143,7 +143,8 @@ class Cypher {
   }
 
  private:
-  edge::Result<pb::CypherResponse> run(edge::Call& call, pb::CypherRequest request) const {
+  edge::Result<pb::CypherResponse> run(edge::Call& call, pb::CypherRequest request,
+                                       CallReport& report) const {
     const Bytes digest = digest_of(request);
     const exec::Params params =
         struct_to_params(std::move(request.params).value_or(pb::google::Struct()));
@@ -154,7 +155,7 @@ class Cypher {
     const auto plan = plans_->plan(request.query, call.stop_token(), call.account());
     const bool is_faulty = !plan && plan.error().code() == Error::kInvalidArgument;
     const bool writes = plan ? (*plan)->write() : exec::may_write(request.query);
-    if (!plan && !is_faulty) return fail(refusal(call, writes, plan.error()));
+    if (!plan && !is_faulty) return fail(refusal(call, report, writes, plan.error()));
     if (writes && plan) TRY(check_may_write(call));
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));
@@ -176,7 +177,7 @@ class Cypher {
 
     auto done = is_global ? cluster::cypher_fanout(shards, **plan, params, options)
                           : shards.front()->execute(**plan, params, options);
-    if (!done) return fail(refusal(call, writes, done.error()));
+    if (!done) return fail(refusal(call, report, writes, done.error()));
     exec::ExecOutcome outcome = std::move(*done);
     if (outcome.first_answer) return answer_again(*outcome.first_answer);
 
@@ -200,9 +201,12 @@ class Cypher {
   }
 
   // A script that writes, and has not yet, waits for memory that others have.
-  static edge::Status refusal(edge::Call& call, bool writes, const Error& error) {
+  static edge::Status refusal(edge::Call& call, CallReport& report, bool writes,
+                              const Error& error) {
     const bool may_wait = writes && error.code() == Error::kCrowded && !error.may_be_done();
-    return may_wait ? call.begin_anew(error) : edge::Status(error);
+    if (!may_wait) return error;
+    report.drop();
+    return call.begin_anew(error);
   }
 
   const std::shared_ptr<Coordinator> coordinator_;

@@ -881,6 +881,28 @@ TEST(Story, BringsNothingBackByAPartOfIt) {
   }
 }
 
+// Nobody has told since when it holds again. "Since June" may be a few days before that was said.
+TEST(Story, EndsWhatHoldsAgainInOtherWords) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  shard.model().know("at home", {{"Ida", "LIVES_IN", "Graz"}});
+  shard.model().know("abroad", {{"Ida", "LIVES_IN", "Lima"}});
+  shard.model().know("by the Mur", {{"Ida", "LIVES_IN", "Graz"}});
+  shard.model().know("since June", {{"Ida", "LIVES_IN", "Bonn", "2023-06"}});
+  shard.model().judge("by the Mur", "same", "at home");
+  shard.tell("2021", "at home");
+  shard.tell("2022", "abroad");
+  shard.tell("2023-06-03", "by the Mur");
+  EXPECT_THAT(shard.facts(), ElementsAre("Ida LIVES_IN Graz"));
+  EXPECT_THAT(shard.facts_as_of("2023-05"), ElementsAre("Ida LIVES_IN Lima"));
+  shard.tell("2023-09", "since June");
+  EXPECT_THAT(shard.facts(), ElementsAre("Ida LIVES_IN Bonn"));
+  must(
+      shard.engine().execute("MATCH ()-[f]->() WHERE f.fact ENDS WITH 'by the Mur' "
+                             "SET f.valid_at = null, f.invalid_at = null"));
+  EXPECT_THAT(shard.facts_as_of("2022-06"), Contains("Ida LIVES_IN Graz")) << "by hand";
+}
+
 TEST(Story, ShowsTheModelWhichOfTwoNamesakesIsMeant) {
   EnrichedShard shard;
   shard.model().know("in Graz", {{"Sam", "LIVES_IN", "Graz"}});

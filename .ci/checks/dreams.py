@@ -73,16 +73,16 @@ def a_model_that_does_not_answer_costs_no_episode():
 
 @check
 def a_restart_ends_no_job_and_is_no_failed_run():
-    with node_with_models() as (node, models, call):
-        models.script({"route": "chat", "delay": 600})
-        remember(call, 20)
-        call("ExecuteCypher", params=struct(
-            group_id="g", facts=[str(uuid.uuid4()), str(uuid.uuid4())],
-            **{name: str(uuid.UUID(int=number + 1)) for number, name in enumerate("ab")}), query="""
-            MATCH (a {uuid: $a}), (b {uuid: $b}) UNWIND $facts AS fact
-            MERGE (a)-[:RELATES_TO {uuid: fact, group_id: $group_id, fact: fact}]->(b)""")
-        for operation in (CONSOLIDATION, CONTRADICTION):
-            models.forget()
+    # Each on a node of its own: after the restart, scheduled jobs may ask the model, too.
+    for operation in (CONSOLIDATION, CONTRADICTION):
+        with node_with_models(data_dir=f"data-{operation}") as (node, models, call):
+            models.script({"route": "chat", "delay": 600})
+            remember(call, 20)
+            call("ExecuteCypher", params=struct(
+                group_id="g", facts=[str(uuid.uuid4()), str(uuid.uuid4())],
+                **{name: str(uuid.UUID(int=number + 1)) for number, name in enumerate("ab")}), query="""
+                MATCH (a {uuid: $a}), (b {uuid: $b}) UNWIND $facts AS fact
+                MERGE (a)-[:RELATES_TO {uuid: fact, group_id: $group_id, fact: fact}]->(b)""")
             job = call("TriggerDream", group_id="g", op=operation).job_uuid
             eventually(lambda: models.requests("chat"))
             expect(status(call, job).attempt, 1)

@@ -154,8 +154,11 @@ class Cypher {
 
     const auto plan = plans_->plan(request.query, call.stop_token(), call.account());
     const bool is_faulty = !plan && plan.error().code() == Error::kInvalidArgument;
+    const bool is_crowded = !plan && plan.error().code() == Error::kCrowded;
+    // Whether it writes takes another look at the script, which nobody waits for if he has left.
+    if (!plan && !is_faulty && !is_crowded) return fail(plan.error());
     const bool writes = plan ? (*plan)->write() : exec::may_write(request.query);
-    if (!plan && !is_faulty) return fail(refusal(call, report, writes, plan.error()));
+    if (is_crowded) return fail(refusal(call, report, writes, plan.error()));
     if (writes && plan) TRY(check_may_write(call));
     const auto [shards, is_global] = TRY(coordinator_->plan_cypher(
         group_id, writes ? Access::kWrite : Access::kRead, request.routing_epoch));

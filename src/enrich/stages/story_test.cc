@@ -881,6 +881,49 @@ TEST(Story, BringsNothingBackByAPartOfIt) {
   }
 }
 
+// "Off to Acme" says less than "I cook at Acme", and gets along with what has ended that.
+TEST(Story, BringsNoOldJobBackByAnOldTurn) {
+  const std::vector<Turn> story = {
+      {"2021", "I cook", {{"Ada", "WORKS_AT", "Acme"}}},
+      {"2021-06", "off to Acme", {{"Ada", "WORKS_AT", "Acme"}}},
+      {"2022", "in the office now", {{"Ada", "WORKS_AT", "Acme", "now"}}},
+      {"2023", "off to Acme", {{"Ada", "WORKS_AT", "Acme"}}},
+  };
+  for (const bool at_once : {false, true}) {
+    EnrichedShard shard;
+    shard.model().judge("office", "over", "I cook");
+    shard.model().judge("off to", "same", "I cook");
+    std::vector<Episode> turns;
+    for (const auto& [date, text, facts] : story) {
+      shard.model().know(text, facts);
+      turns.push_back(shard.add(date, text, {.session_id = date}));
+      std::vector<Episode> last{turns.back()};
+      if (!at_once) shard.advance(last);
+    }
+    if (at_once) shard.advance(turns);
+    for (int time = 0; time < 2; ++time) {
+      EXPECT_THAT(sentences_as_of(shard, "2024"), Contains("in the office now")) << at_once;
+      EXPECT_THAT(sentences_as_of(shard, "2024"), testing::Not(Contains("I cook"))) << at_once;
+      for (const Episode& turn : turns) shard.replay(turn);
+    }
+  }
+}
+
+TEST(Story, BringsNoPlanBackThatComesTrueInPart) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  shard.model().know("with Paul", {{"Ida", "LIVES_IN", "Vienna", "2025-06"}});
+  shard.model().know("to Graz", {{"Ida", "LIVES_IN", "Graz", "2025-05"}});
+  shard.model().know("moved today", {{"Ida", "LIVES_IN", "Vienna", "now"}});
+  shard.model().judge("to Graz", "untrue", "with Paul");
+  shard.model().judge("moved today", "same", "with Paul");
+  shard.tell("2025-01", "with Paul");
+  shard.tell("2025-03", "to Graz");
+  shard.tell("2026-02", "moved today");
+  EXPECT_THAT(sentences_as_of(shard, "2025-07"), ElementsAre("to Graz"));
+  EXPECT_THAT(sentences_as_of(shard, "2026-03"), ElementsAre("moved today"));
+}
+
 // Nobody has told since when it holds again. "Since June" may be a few days before that was said.
 TEST(Story, EndsWhatHoldsAgainInOtherWords) {
   EnrichedShard shard;
@@ -1003,7 +1046,7 @@ TEST(Story, LeavesOpenWhatSomebodyHasOpenedAgain) {
   shard.model().know("off", {{"Ada", "REJECTS", "Lisbon"}});
   shard.model().judge("off", "untrue", "Lisbon; I moved");
   shard.tell("2024-03", "off");
-  shard.model().know("on", {{"Ada", "ENJOYS", "Lisbon"}});
+  shard.model().know("on", {{"Ada", "LIVES_IN", "Lisbon"}});
   shard.model().judge("on", "untrue", "off");
   shard.model().judge("on", "same", "Lisbon; I moved");
   shard.tell("2024-04", "on");

@@ -83,8 +83,8 @@ class Facts {
   Result<Uuid16> unite(const Uuid16& fact, const Uuid16& entity, const Uuid16& other,
                        std::string_view sentence);
   // Makes two one that say the same: the first is gone then. Returns whether they can be one. What
-  // is said of two people stays two facts, whatever the words. What was over by then may say more,
-  // and does not come back: the first holds from when it was told.
+  // is said of two people stays two facts, whatever the words. What was over or untrue by then may
+  // say more, and does not come back: beside what was over, the first holds from when it was told.
   Result<bool> join(const Uuid16& fact, const Uuid16& known);
 
   // The fact may be new. Returns whether it was known to hold then. A turn says it only once.
@@ -113,6 +113,7 @@ class Facts {
 
     bool is_told_by(ByteView turn) const;
     bool has_owner_of(const Fact& other) const;
+    std::optional<int64_t> untrue_us() const;
   };
 
   Result<Fact*> find(const Uuid16& fact);

@@ -273,7 +273,7 @@ Json ScriptedModel::verdict_on(const Lines& question) const {
     const auto judgement = std::ranges::find_if(judgements_, [&](const Judgement& one) {
       if (one.fact.starts_with(kNoLongerTrue) != fact.starts_with(kNoLongerTrue)) return false;
       return (fact.contains(one.fact) && known.contains(one.known)) ||
-             (fact.contains(one.known) && known.contains(one.fact));
+             (one.verdict != "same" && fact.contains(one.known) && known.contains(one.fact));
     });
     const auto other = pieces_of(known);
     if (judgement != judgements_.end()) {

@@ -47,7 +47,8 @@ class ScriptedModel : public inference::InferenceBackend {
   // Relations of which a source has one target at a time, such as LIVES_IN.
   void replace(std::string relation);
   // What a sentence that contains `fact` makes of one that contains `known`: "same", "over",
-  // "untrue" or "unclear". It answers so whichever of them is the new one, until told otherwise.
+  // "untrue" or "unclear". It answers so whichever of them is the new one, until told otherwise;
+  // but only the known one says all of the "same".
   void judge(std::string fact, std::string verdict, std::string known);
 
   // The next calls of a role fail like this, be they for one question or for several.

@@ -57,11 +57,11 @@ class Call {
   // RESOURCE_EXHAUSTED if the caller has too much.
   virtual Result<> keep(uint64_t bytes) = 0;
 
-  // For a handler that has changed nothing, and lacks memory only because others have it. It
-  // returns this refusal, and is called again with the same request once there is more; until then
-  // the call has no thread. If the caller cannot have more, the refusal is his answer. Only for
-  // methods with `MethodOptions::may_begin_anew`.
-  virtual Status begin_anew(Status refusal) = 0;
+  // For a handler that has changed nothing, and lacks memory only because others have it. If true,
+  // whatever it returns is no answer: it is called again with the same request once there is more
+  // memory, and until then the call has no thread. That happens once, and only for methods with
+  // `MethodOptions::may_begin_anew`.
+  virtual bool begin_anew() = 0;
 
   // Passes a value from the gate to the handler, such as the caller's rights. One for each type.
   template <typename T>

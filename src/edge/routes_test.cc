@@ -105,7 +105,8 @@ TEST(Routes, AHandlerHasMemoryAtOnceOrBeginsAnew) {
   const auto keep = [&](RawCall& call) -> Result<> {
     const Bytes name = *TRY(call.read());
     if (const auto kept = call.keep(name == "greedy" ? 60 << 20 : 25 << 20); !kept) {
-      return fail(call.begin_anew(kept.error()));
+      call.begin_anew();
+      return fail(kept.error());
     }
     ++served;
     if (name == "first" || name == "slow") first_ends.wait();
@@ -212,7 +213,8 @@ TEST(Routes, HoweverManyCallsBeginAnewEachHasItsTurn) {
                    TRY(call.read());
                    const bool is_first = begun++ == 0;
                    if (const auto kept = call.keep(is_first ? 25 << 20 : 40 << 20); !kept) {
-                     return fail(call.begin_anew(kept.error()));
+                     call.begin_anew();
+                     return fail(kept.error());
                    }
                    if (is_first) first_ends.wait();
                    return call.write("");

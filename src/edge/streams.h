@@ -37,9 +37,8 @@ class Reader {
     auto request = wire::decode<Request>(*bytes, memory);
     if (request) return std::move(*request);
     const std::string& reason = request.error().message();
-    const Status status =
-        memory.exhausted() ? call_.begin_anew(resource_exhausted(reason)) : internal(reason);
-    call_.finish(status);
+    const Status status = memory.exhausted() ? resource_exhausted(reason) : internal(reason);
+    if (!memory.exhausted() || !call_.begin_anew()) call_.finish(status);
     return fail(status);
   }
 

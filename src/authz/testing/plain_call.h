@@ -24,7 +24,7 @@ class PlainCall final : public edge::Call {
   bool sleep_for(std::chrono::nanoseconds) override { return true; }
   const std::shared_ptr<Account>& account() const override { return account_; }
   edge::Result<> keep(uint64_t) override { return {}; }
-  edge::Status begin_anew(edge::Status refusal) override { return refusal; }
+  bool begin_anew() override { return false; }
   std::stop_token stop_token() override { return {}; }
 
  private:

@@ -191,10 +191,6 @@ void Exchange::detach() {
   buffer(0);
   if (tab_) --std::exchange(tab_, nullptr)->calls;
   if (!thread_.granted()) thread_.release();
-  if (!has_begun_anew_) {
-    beginning_.reset();
-    second_try_.reset();
-  }
   response_.body() = {};
   call_.cancel(Status{StatusCode::kCancelled, "Cancelled"});
 }
@@ -285,18 +281,13 @@ bool Exchange::admit() {
 
 void Exchange::leave_gate() { caller_->at_gate -= std::exchange(at_gate_, 0); }
 
-// Waits for its turn to begin anew, which a call does once. True if it does, or is refused.
+// Waits for its turn to begin anew. True once it does.
 bool Exchange::begin_anew() {
-  if (has_begun_anew_) {
-    call_.give_up();
-    return true;
-  }
   const auto go_on = [this] { caller_->waker.wake(shared_from_this()); };
   if (!second_try_) second_try_.emplace(tab_->second_tries, 1, go_on);
   if (!second_try_->is_granted()) return false;
   if (!beginning_) beginning_.emplace(caller_->dispatcher.beginning()->account(), 1, go_on);
   if (!beginning_->is_granted()) return false;
-  has_begun_anew_ = true;
   beginning_watch_.set(now() + kBeginning);
   call_.repeat(std::make_shared<Ledger>(tab_->account->ledger().size())->account());
   stage_ = Stage::kAdmitted;
@@ -337,7 +328,7 @@ void Exchange::hand_over(Stage stage, const std::shared_ptr<Account>& threads) {
   if (!caller_->dispatcher.is_open_for(*target_.route)) {
     return opening_watch_.set(now() + kOpeningInterval);
   }
-  if (!has_begun_anew_ && !thread_.ask(threads)) return;
+  if (!second_try_ && !thread_.ask(threads)) return;
   stage_ = stage;
   call_.begin_work();
   caller_->jobs.add(std::shared_ptr<Job>(shared_from_this(), static_cast<Job*>(this)));

@@ -110,8 +110,7 @@ class Exchange final : public Actor, private Job {
   ThreadClaim thread_;
   std::optional<Loan> second_try_;  // once the call is to begin anew
   std::optional<Loan> beginning_;   // until it has run for long
-  bool has_begun_anew_ = false;
-  Slots::Slot turn_;  // to compute, if the call had to wait for it
+  Slots::Slot turn_;                // to compute, if the call had to wait for it
   Timer deadline_;
   Timer opening_watch_;    // set while the call waits for the port to open
   Timer lease_watch_;      // set while a stream is open that a gate has let pass

@@ -47,7 +47,7 @@ Result<std::optional<Bytes>> LiveCall::read() {
   if (status_) return fail(ended_error());
   Result<std::optional<Bytes>> message = inbox_.take();
   ++taken_;
-  if (route_.options.may_begin_anew && message && *message) request_ = **message;
+  if (may_begin_anew_ && message && *message) request_ = **message;
   memory_->begin_message(lent_.load(std::memory_order_relaxed));
   if (!message) settle(message.error());
   if (route_.streams_requests()) notify();
@@ -59,10 +59,9 @@ Result<> LiveCall::keep(uint64_t bytes) {
   return fail(resource_exhausted(kTooMuchHeld));
 }
 
-Status LiveCall::begin_anew(Status refusal) {
+bool LiveCall::begin_anew() {
   MutexLock lock(mutex_);
-  if (route_.options.may_begin_anew) refusal_ = refusal;
-  return refusal;
+  return lacks_room_ = std::exchange(may_begin_anew_, false);
 }
 
 void LiveCall::send_headers() {
@@ -114,7 +113,7 @@ void LiveCall::queue(Bytes reply) {
 
 void LiveCall::finish(Status status) {
   MutexLock lock(mutex_);
-  if (!refusal_) settle(std::move(status));
+  settle(std::move(status));
 }
 
 std::shared_ptr<RawCall> LiveCall::hold() {
@@ -147,13 +146,8 @@ void LiveCall::repeat(std::shared_ptr<Account> account) {
   account_ = std::move(account);
   memory_.emplace(*this);
   MutexLock lock(mutex_);
-  refusal_.reset();
+  lacks_room_ = false;
   inbox_.put_back(std::exchange(request_, {}));
-}
-
-void LiveCall::give_up() {
-  MutexLock lock(mutex_);
-  settle(*refusal_);
 }
 
 LiveCall::News LiveCall::poll(Outbox* collect_into) {
@@ -176,7 +170,7 @@ LiveCall::News LiveCall::poll(Outbox* collect_into) {
                        .partial = inbox_.partial()},
             .working = working_,
             .owed = holds_ > 0 && !route_.streams_replies(),
-            .lacks_room = refusal_.has_value(),
+            .lacks_room = lacks_room_,
             .headers_due = headers_due_,
             .finished = status_.has_value()};
     if (collect_into != nullptr) news.end = status_;
@@ -212,7 +206,7 @@ void LiveCall::end_gate(Result<> verdict) {
 void LiveCall::end_handler(Result<> outcome) {
   MutexLock lock(mutex_);
   working_ = false;
-  if (refusal_ && !status_) {
+  if (lacks_room_ && !status_) {
     memory_->release();
     return notify();
   }

@@ -66,7 +66,7 @@ class LiveCall final : public RawCall {
   std::stop_token stop_token() override;
   const std::shared_ptr<Account>& account() const override { return account_; }
   Result<> keep(uint64_t bytes) override;
-  Status begin_anew(Status refusal) override;
+  bool begin_anew() override;
   Result<std::optional<Bytes>> read() override;
   wire::MemoryBudget& request_memory() override { return *memory_; }
   void send_headers() override;
@@ -81,9 +81,8 @@ class LiveCall final : public RawCall {
   void receive(ByteView body);
   void end_requests();
   void begin_work();
-  // For a call that lacks room: has its request once more, and memory on this account, or ends.
+  // For a call that lacks room: has its request once more, and memory on this account.
   void repeat(std::shared_ptr<Account> account);
-  void give_up();
   News poll(Outbox* collect_into);
 
   // Tells the handler to stop. If the call has no final status yet, it gets this one, and queued
@@ -126,8 +125,9 @@ class LiveCall final : public RawCall {
   size_t holds_ GUARDED_BY(mutex_) = 0;
   bool working_ GUARDED_BY(mutex_) = false;
   bool headers_due_ GUARDED_BY(mutex_) = false;
-  Bytes request_ GUARDED_BY(mutex_);                  // of a method that may begin anew
-  std::optional<Status> refusal_ GUARDED_BY(mutex_);  // of a call that is to begin anew
+  Bytes request_ GUARDED_BY(mutex_);  // of a method that may begin anew
+  bool lacks_room_ GUARDED_BY(mutex_) = false;
+  bool may_begin_anew_ GUARDED_BY(mutex_) = route_.options.may_begin_anew;
   bool owner_woken_ GUARDED_BY(mutex_) = false;
   std::optional<Status> status_ GUARDED_BY(mutex_);
   std::stop_source stop_ GUARDED_BY(mutex_){std::nostopstate};

@@ -430,8 +430,10 @@ TEST(Http2, WhoBeginsAnewWaitsForNoThreadOfHisOtherCalls) {
                  [&](RawCall& call) -> Result<> {
                    TRY(call.read());
                    if (++bigs == 1) go.wait();
-                   if (const auto kept = call.keep(40 << 20); !kept)
-                     return fail(call.begin_anew(kept.error()));
+                   if (const auto kept = call.keep(40 << 20); !kept) {
+                     call.begin_anew();
+                     return fail(kept.error());
+                   }
                    return call.write("");
                  });
   const TestPort port({.gate = std::make_shared<PayerGate>(),

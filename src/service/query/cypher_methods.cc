@@ -207,9 +207,8 @@ class Cypher {
   static edge::Status refusal(edge::Call& call, CallReport& report, bool writes,
                               const Error& error) {
     const bool may_wait = writes && error.code() == Error::kCrowded && !error.may_be_done();
-    if (!may_wait) return error;
-    report.drop();
-    return call.begin_anew(error);
+    if (may_wait && call.begin_anew()) report.drop();
+    return error;
   }
 
   const std::shared_ptr<Coordinator> coordinator_;

@@ -31,6 +31,10 @@ constexpr uint64_t kLeastProgress = 16 << 10;
 constexpr uint64_t kBulk = 128 << 10;
 constexpr uint64_t kMostAhead = 128 << 20;
 
+// For scripts, which may have written.
+constexpr const char* kNoRoomForAnswer =
+    "The script may have been carried out, but there is no room for its answer: read the others.";
+
 }  // namespace
 
 std::shared_ptr<Exchange> Exchange::open(std::shared_ptr<Caller> caller, RequestHead request,
@@ -368,9 +372,10 @@ void Exchange::respond(const LiveCall::News& news, Outbox& replies) {
     caller_->dispatcher.record(target_, request_.path, now() - start_);
   }
   std::optional<Status> end = news.end;
-  const uint64_t weight = target_.route->options.may_begin_anew ? Tab::kWeightOfDone : Tab::kWeight;
+  const bool may_be_done = target_.route->options.may_begin_anew;
+  const uint64_t weight = may_be_done ? Tab::kWeightOfDone : Tab::kWeight;
   if (!buffer(unread_ + body_size() + replies.size(), weight)) {
-    end = resource_exhausted(kTooMuchHeld);
+    end = resource_exhausted(may_be_done ? kNoRoomForAnswer : kTooMuchHeld);
     replies = {};
     call_.cancel(*end);
   }

@@ -264,7 +264,7 @@ Result<Uuid16> Facts::unite(const Uuid16& fact, const Uuid16& entity, const Uuid
 Result<bool> Facts::join(const Uuid16& fact, const Uuid16& known) {
   Fact* const one = TRY(find(fact));
   const Fact* const other = TRY(find(known));
-  if (!one || !other) return false;
+  if (!one || !other || one == other) return false;
   const bool are_of_two =
       one->last.src != other->last.src && !are_about_same(one->last, other->last);
   if (are_of_two) return false;

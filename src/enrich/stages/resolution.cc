@@ -262,8 +262,6 @@ Result<bool> plan_candidates_stale(const StageTools& tools, const Episode& episo
     const ExtractedEntity heard{.name = item.entity.name, .entity_type = item.entity.entity_type};
     for (const EntityCandidate& found :
          TRY(graph.lookup_entity_candidates(heard, item.vector.values, limits))) {
-      // An entity that has taken the same name meanwhile does not matter here: the commit finds it.
-      if (!item.is_another && is_same_name(found.name, item.entity.name)) continue;
       if (std::ranges::find(item.candidates, found.uuid, &EntityCandidate::uuid) ==
           item.candidates.end()) {
         return true;

@@ -172,14 +172,15 @@ function shellWord(word: string): string {
 export function delegateCommand(
   { command, group, packPair }: Wanted,
   did = "<your did:key>",
+  key = "<custodian.key>",
 ): string {
   const forGroup = group ? ` --group ${shellWord(group)}` : "";
   const forPacks = (packPair ?? []).map((cid) => ` --diff-cid ${cid}`).join("");
-  return `kelbrant delegate --to ${did} --command ${command}${forGroup}${forPacks} --custodian-key keys/custodian.key`;
+  return `kelbrant delegate --to ${did} --command ${command}${forGroup}${forPacks} --custodian-key ${key}`;
 }
 
 /** The same for this device, into a file that can be imported. */
 export function delegateToFile(did: string, wanted: Wanted): string {
   const file = wanted.group ? `pack-${wanted.group}.deleg.json` : "admin.deleg.json";
-  return `${delegateCommand(wanted, did)} --out ${shellWord(file)}`;
+  return `${delegateCommand(wanted, did, "custodian.key")} --out ${shellWord(file)}`;
 }

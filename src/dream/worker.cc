@@ -124,6 +124,7 @@ Result<std::optional<pb::DreamState>> DreamWorker::advance_once(const Uuid16& uu
   uint64_t mutations = 0;
   const Result<Moved> moved = [&]() -> Result<Moved> {
     const DreamPlan plan = TRY(compute(*job));
+    mutations = plan.written;
     // A stop cancels the calls to models, and some operations go on without an answer.
     if (with_.stop.stop_requested()) return fail(stage_failed("the node is ending"));
     return commit(*job, plan, mutations);

@@ -58,7 +58,8 @@ edge::Result<> PackPeerService::read_source(
   if (request.expected_records == 0 || request.max_bytes == 0) {
     return fail(edge::invalid_argument("Pack source limits must be non-zero"));
   }
-  const auto engine = TRY(source_replica(*host_, *coordinator_, request.group));
+  const auto engine =
+      TRY(caught_up_replica(*host_, *coordinator_, request.group, "Pack source", "Pack source"));
   return scan_pack_source(*engine, request,
                           [&](const pb::PackSourceRecord& record) { return records.send(record); });
 }
@@ -87,12 +88,6 @@ edge::Result<> validate_pack_artifact_read(uint64_t scope, ByteView cid, uint64_
         edge::invalid_argument("Pack artifact byte limit exceeds the hard artifact ceiling"));
   }
   return {};
-}
-
-edge::Result<std::shared_ptr<exec::Engine>> source_replica(const raft::ShardHost& host,
-                                                           const cluster::Coordinator& coordinator,
-                                                           uint32_t shard) {
-  return caught_up_replica(host, coordinator, shard, "Pack source", "Pack source");
 }
 
 edge::Result<std::shared_ptr<exec::Engine>> artifact_replica(

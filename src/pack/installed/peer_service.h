@@ -40,11 +40,6 @@ class PackPeerService : public std::enable_shared_from_this<PackPeerService> {
   const std::shared_ptr<const cluster::Coordinator> coordinator_;
 };
 
-// This node's replica of a shard with packs, once it shows all that was committed before the call.
-edge::Result<std::shared_ptr<exec::Engine>> source_replica(const raft::ShardHost& host,
-                                                           const cluster::Coordinator& coordinator,
-                                                           uint32_t shard);
-
 // The first steps of reading a pack's file, whether for this node or for a peer.
 edge::Result<> validate_pack_artifact_read(uint64_t scope, ByteView cid, uint64_t max_bytes);
 edge::Result<std::shared_ptr<exec::Engine>> artifact_replica(

@@ -244,7 +244,7 @@ class Plan {
     for (const auto& [number, pair] : asked.open) {
       InvalidationVerdict part;
       add_part(part, 0, verdict, number);
-      if (!tools_.failures.contains(place_)) asker.remember(kInvalidation, pair, part);
+      remember(asker, pair, part);
       add_part(asked.verdict, number, part, 0);
     }
     // The facts of a turn are judged beside one list, and the model may find more there.
@@ -263,7 +263,7 @@ class Plan {
       }
       Question pair = asked.open.front().second;
       pair.context.back() = json;
-      asker.remember(kInvalidation, pair, part);
+      remember(asker, pair, part);
       found.facts.push_back(uuid_of(*known));
       add_part(asked.verdict, number, part, 0);
       asked.known.push_back(known);
@@ -334,6 +334,14 @@ class Plan {
         inquiry.open.emplace_back(candidate["number"], std::move(pair));
         question.context["candidates"].push_back(std::move(candidate));
       }
+    }
+  }
+
+  // So that nobody asks again about the two, unless that was unclear: the next turn may tell.
+  void remember(const Asker& asker, const Question& pair,
+                const InvalidationVerdict& verdict) const {
+    if (verdict.unclear.empty() && !tools_.failures.contains(place_)) {
+      asker.remember(kInvalidation, pair, verdict);
     }
   }
 

@@ -411,13 +411,20 @@ void EnrichmentPool::part_long_texts(LaneWork& work) {
 }
 
 Result<std::vector<Episode>> EnrichmentPool::advance_together(std::span<const Episode> episodes) {
-  std::vector<Episode> leased = TRY(worker_->lease(episodes));
+  std::vector<Episode> open = TRY(worker_->lease(episodes));
   std::vector<Episode> settled;
-  if (leased.empty()) return settled;
-  std::vector<PreparedStage> prepared = worker_->run(target_of(leased.front()), leased);
-  for (size_t i = 0; i < leased.size(); ++i) {
-    EnrichmentWorker::Moved moved = TRY(worker_->commit(leased[i], std::move(prepared[i])));
-    if (moved) settled.emplace_back(leased[i].first, std::move(*moved));
+  while (!open.empty()) {
+    std::vector<PreparedStage> prepared = worker_->run(target_of(open.front()), open);
+    std::vector<Episode> stale;  // since the first ones were committed: they are asked about again
+    for (size_t i = 0; i < open.size(); ++i) {
+      if (i > 0 && worker_->is_stale(open[i], prepared[i]).value_or(false)) {
+        stale.push_back(std::move(open[i]));
+        continue;
+      }
+      EnrichmentWorker::Moved moved = TRY(worker_->commit(open[i], std::move(prepared[i])));
+      if (moved) settled.emplace_back(open[i].first, std::move(*moved));
+    }
+    open = std::move(stale);
   }
   return settled;
 }

@@ -292,5 +292,13 @@ TEST_F(PoolTest, WaitsUntilAGroupIsWorthAFlush) {
   EXPECT_EQ(asked_groups(kEntitiesExtracted), "bbbb b aa c ");
 }
 
+TEST_F(PoolTest, AsksTogetherAgainWhatOneOfAFlushHasMadeStale) {
+  stages->on_stale = [&](auto&) { return stages->asked(kEntitiesResolved).size() == 1; };
+  EnrichmentPool pool = make_pool({.schedule = BatchSchedule{.trigger_episodes = 4}});
+  add_sessions("a", 4);
+  drain(pool);
+  EXPECT_EQ(asked_groups(kEntitiesResolved), "aaaa aaa ");
+}
+
 }  // namespace
 }  // namespace kelbrant::enrich

@@ -196,6 +196,17 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit(const Episode& episode,
   return moved ? std::move(moved) : record_failure(episode, moved.error(), started);
 }
 
+Result<bool> EnrichmentWorker::is_stale(const Episode& episode, const PreparedStage& prepared) {
+  if (!stage_to(prepared.target).depends_on_group || !prepared.output) return false;
+  // What other leaders have committed meanwhile is not counted here, nor are commits of this node
+  // that it has lost sight of.
+  const auto decisions = decisions_in(episode.second.group_id, prepared.target);
+  if (decisions->taken == prepared.decisions && engine().status().term() == prepared.term) {
+    return false;
+  }
+  return with_.stages->is_stale(prepared.target, episode, *prepared.output, {.stop = with_.stop});
+}
+
 // Optimistic at first: models are asked without holding the group's mutex. If other commits have
 // made the output stale three times, the stage runs once more while holding it.
 Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode& episode,
@@ -209,13 +220,7 @@ Result<EnrichmentWorker::Moved> EnrichmentWorker::commit_in_group(const Episode&
     }
     {
       const MutexLock lock(decisions->mutex);
-      // What other leaders have committed meanwhile is not counted here, nor are commits of this
-      // node that it has lost sight of.
-      const bool may_be_stale =
-          decisions->taken != prepared.decisions || engine().status().term() != prepared.term;
-      const bool is_stale =
-          may_be_stale && TRY(with_.stages->is_stale(prepared.target, episode, *prepared.output,
-                                                     {.stop = with_.stop}));
+      const bool is_stale = TRY(this->is_stale(episode, prepared));
       if (is_stale && round == kRounds) prepared = run_one(episode);
       if (!is_stale || round == kRounds) {
         Moved moved = TRY(commit_stage(episode, std::move(prepared)));

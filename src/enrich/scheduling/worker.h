@@ -82,6 +82,9 @@ class EnrichmentWorker {
   // One outcome for each episode. All must be in the state before `target`.
   std::vector<PreparedStage> run(pb::EnrichState target, std::span<const Episode> episodes);
 
+  // Whether others have committed since then what the stage should have asked about.
+  Result<bool> is_stale(const Episode& episode, const PreparedStage& prepared);
+
   // Runs the stage again if its output is stale (stage_runner.h). If the stage has failed, that is
   // noted in the checkpoint.
   Result<Moved> commit(const Episode& episode, PreparedStage prepared);

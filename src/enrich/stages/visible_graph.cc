@@ -42,8 +42,6 @@ std::map<std::string, std::string> searchable_words(std::string_view text) {
   return words;
 }
 
-}  // namespace
-
 std::vector<std::string> resolution_scopes(std::string_view group_id, ByteView filter_snapshot) {
   std::vector<std::string> scopes{std::string(group_id)};
   const auto add = [&](std::string scope) {
@@ -64,6 +62,8 @@ std::vector<std::string> resolution_scopes(std::string_view group_id, ByteView f
   }
   return scopes;
 }
+
+}  // namespace
 
 SearchScopes::SearchScopes(const pb::EnrichCheckpoint& checkpoint)
     : groups(resolution_scopes(checkpoint.group_id, checkpoint.filter_snapshot)) {

@@ -2,8 +2,10 @@
 // the caller's invocation, and the delegations that it refers to:
 //
 //   const CallerCredentials caller(call);
-//   caller.ask_async(peer, pb::LogService::kGetLogs, request, {.timeout = 5s},
-//                    [](wire::CallResult<pb::GetLogsResponse> reply) { ... });
+//   auto first = caller.ask(peer, {.timeout = 5s}, [&](const wire::CallOptions& with) {
+//     replies = peer.read(pb::LogService::kStreamLogs, request, with);
+//     return replies.next();
+//   });
 
 #pragma once
 

@@ -82,7 +82,7 @@ class EnrichmentWorker {
   // One outcome for each episode. All must be in the state before `target`.
   std::vector<PreparedStage> run(pb::EnrichState target, std::span<const Episode> episodes);
 
-  // Whether others have committed since then what the stage should have asked about.
+  // Whether others have committed, since the stage ran, what it should have asked about.
   Result<bool> is_stale(const Episode& episode, const PreparedStage& prepared);
 
   // Runs the stage again if its output is stale (stage_runner.h). If the stage has failed, that is
@@ -161,7 +161,7 @@ class EnrichmentWorker {
   const int64_t started_us_;
   exec::CommitQueue<Round> commits_;
 
-  Mutex groups_mutex_;  // never held together with a `Decisions::mutex`
+  Mutex groups_mutex_;  // taken last: nothing else is locked under it
   std::map<std::pair<std::string, pb::EnrichState>, std::shared_ptr<Decisions>> groups_
       GUARDED_BY(groups_mutex_);
 

@@ -182,9 +182,9 @@ def requests(method, group, id):
             fields |= {"manifest_metadata": core_of(), "content_categories": [1]}
             return [[fields], [{**fields, "evidence_ids": []}]]
         case "PrepareMountUpdate":
-            fields["current_pack_cid"] = fields["target_pack_cid"][:-1] + b"x"
+            fields["current_pack_cid"] = fields["target_pack_cid"][:-32] + bytes(32)
         case "ConfirmMountUpdate":
-            fields["current_pack_cid"] = fields["target_pack_cid"][:-1] + b"x"
+            fields["current_pack_cid"] = fields["target_pack_cid"][:-32] + bytes(32)
             fields |= {"preview_digest": bytes(32), "confirmation_token": bytes(32)}
         case "ForkPack":
             fields["all"] = True

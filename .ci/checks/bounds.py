@@ -1198,6 +1198,8 @@ def scripts_that_look_through_many_facts_keep_to_the_budget():
     budget = 512 * MIB
     with Node(KELBRANT_MEMORY_BUDGET_BYTES=str(budget)) as node:
         person = befriend(node.client, 1, 200_000, 5000)
+        node.kill()  # as it keeps for seconds what it has freed, and writes much on many cores
+        node.start()
         calls = [begun(node.client).ExecuteCypher(**script(
             "MATCH (n {uuid: $id})-[r]->(m) WHERE size(split(r.uuid, '0')) = 99 RETURN count(r)", id=person))
             for _ in range(150)]

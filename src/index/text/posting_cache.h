@@ -8,11 +8,11 @@
 #include <cstdint>
 #include <functional>
 #include <optional>
-#include <string_view>
 #include <unordered_map>
 #include <vector>
 
 #include "base/bytes.h"
+#include "base/hash/hash.h"
 #include "index/text/cow.h"
 #include "index/text/posting_list.h"
 
@@ -65,8 +65,10 @@ class PostingCache {
   void clear();
 
  private:
-  struct Hash : std::hash<std::string_view> {
+  struct Hash {
     using is_transparent = void;
+    // Not `noexcept`, so that the table stores the hashes (see that of `Uuid16`).
+    size_t operator()(ByteView name) const { return table_hash(name); }
   };
 
   static void apply(const Patch& patch, PostingList& postings);

@@ -55,8 +55,9 @@ TEST_F(Procedures, AreFoundByTheirTitles) {
   EXPECT_THAT(titles({.group_id = "g1"}), IsEmpty());
   put(1, "g1", ", title: 'Bake BREAD', supporting_facts: ['f1', 2, 'f2']");
   put(2, "g1", "");
-  put(3, "g1", ", title: 'eat bread'");
+  put(3, "g1", ", title: 'eat bread', superseded_by: 'a twin'");
   put(4, "g2", ", title: 'buy bread'");
+  put(5, "g1", ", title: 'toast bread', supporting_facts: ['f1'], superseded_by: 'Bake BREAD'");
   EXPECT_THAT(titles({.group_id = "g1"}), ElementsAre("Bake BREAD", "", "eat bread"));
   EXPECT_THAT(titles({.group_id = "g1", .query = "Bread"}), ElementsAre("Bake BREAD", "eat bread"));
   EXPECT_THAT(titles({.group_id = "g1", .query = "Bread", .limit = 1}), ElementsAre("Bake BREAD"));

@@ -68,6 +68,9 @@ class Procedures {
     for (pb::NodeRecord& node : TRY(visible_nodes(call, *engine, "find-procedures read",
                                                   request.group_id, graph::labels::kProcedure))) {
       if (request.limit > 0 && reply.procedures.size() == request.limit) break;
+      // What was learned later replaces what was learned, but nothing that somebody has written.
+      const bool was_learned = node.attributes.contains(graph::kSupportingFacts);
+      if (was_learned && graph::is_superseded(node)) continue;
       pb::ProcedureInfo procedure = node_to_procedure_info(std::move(node));
       if (lowercase(procedure.title).contains(query)) {
         reply.procedures.push_back(std::move(procedure));

@@ -120,8 +120,9 @@ Outcome<> OutboxDrainer::trim() {
   if (trim) {
     TRY(in_context("trim the outbox",
                    source_->commit(exec::CommitMode::kBackground, {.effects = {*trim}})));
+  } else {
+    trimmed_ = *watermark_;
   }
-  trimmed_ = *watermark_;
   return {};
 }
 

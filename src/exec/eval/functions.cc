@@ -13,6 +13,7 @@
 #include "base/text/utf8.h"
 #include "exec/eval/operators.h"
 #include "exec/eval/properties.h"
+#include "graph/attributes.h"
 #include "graph/builtins/names.h"
 #include "graph/queues/sessions.h"
 #include "index/vector/cosine.h"
@@ -142,7 +143,9 @@ Result<RuntimeValue> call_next_turn(const Arguments& arguments) {
   const auto next = TRY(graph::next_turn(arguments.context.at(), (*value.node())->uuid));
   if (!next) return RuntimeValue();
   NodeRef node = TRY(arguments.context.load_node(*next));
-  return node ? RuntimeValue(std::move(node)) : RuntimeValue();
+  // One that came with reviews or a document has a node before, but no words.
+  const bool is_read = node && node->record.attributes.contains(graph::kContent);
+  return is_read ? RuntimeValue(std::move(node)) : RuntimeValue();
 }
 
 Result<RuntimeValue> call_to_float(const Arguments& arguments) {

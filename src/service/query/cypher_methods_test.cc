@@ -59,6 +59,13 @@ TEST_F(CypherMethods, ATurnLeadsToTheNextOfItsSession) {
   learn(answered, "A Riesling.");
   EXPECT_THAT(next(asked), ElementsAre("String(\"A Riesling.\")"));
   EXPECT_THAT(next(answered), ElementsAre("Null"));
+  must(node.call(pb::MemoryService::kAddEpisode, {.group_id = "g1",
+                                                  .session_id = "s",
+                                                  .content = "Thanks.",
+                                                  .attached_reviews = {{.content = "Short."}}}));
+  EXPECT_THAT(
+      must(node.cypher("MATCH (turn {uuid: $uuid}) RETURN nextTurn(turn)", {{"uuid", answered}})),
+      ElementsAre("Null"));
 }
 
 TEST_F(CypherMethods, ErrorsSayWhoseFaultTheyAre) {

@@ -15,7 +15,7 @@
 namespace kelbrant::graph {
 
 // From the newest turn backwards, until the visitor has seen enough. Those after `last` are passed
-// over in one seek. Includes expired turns, which the caller must filter by its clock.
+// over in one seek.
 Result<> visit_newest_turns(const ShardView& at, const Uuid16& session,
                             FunctionRef<storage::Walk(uint64_t seq, pb::SessionMessage)> visit,
                             uint64_t last = std::numeric_limits<uint64_t>::max());

@@ -184,6 +184,7 @@ void append_status_line(Bytes& out, std::string_view status) {
       {"100", "Continue"},
       {"200", "OK"},
       {"400", "Bad Request"},
+      {"403", "Forbidden"},
       {"404", "Not Found"},
       {"405", "Method Not Allowed"},
       {"415", "Unsupported Media Type"},

@@ -15,6 +15,7 @@
 #include "base/text/excerpt.h"
 #include "base/text/text.h"
 #include "base/text/utf8.h"
+#include "base/threads/computing_turn.h"
 #include "graph/text/fields.h"
 #include "graph/text/tokenizer.h"
 #include "graph/text/unicode.h"
@@ -91,6 +92,7 @@ Result<std::string> extractive_brief(index::TextIndex& index, const graph::AclFi
   for (auto [rest, reply] : texts) {
     Sentence question;  // the last one, until its answer comes, which need not have its words
     while (!rest.empty() && !weights.empty() && !caller.stop_requested()) {
+      ComputingTurn::renew();
       const std::string sentence = utf8_lossy(take_sentence(rest));
       Sentence found{asked.contains(wording(sentence)) ? "" : sentence};
       for (const auto& [term, count] : graph::term_freqs(sentence)) {

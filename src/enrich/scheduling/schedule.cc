@@ -53,10 +53,6 @@ Schedule::Parsed<int64_t> given_max_age_us() {
   return static_cast<int64_t>(std::min(*ms, kMost / 1000) * 1000);
 }
 
-bool is_one_of(const std::string& value, std::initializer_list<std::string_view> words) {
-  return std::ranges::find(words, value) != words.end();
-}
-
 }  // namespace
 
 Schedule::Parsed<Schedule> Schedule::parse(std::string_view name, const BatchSchedule& batch) {

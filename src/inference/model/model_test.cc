@@ -218,6 +218,7 @@ TEST(Health, TellsOnceThatAModelDoesNotAnswer) {
   EXPECT_TRUE(health.outage());
   clock.advance(seconds(2));
   EXPECT_FALSE(health.outage());
+  EXPECT_EQ(ask(&away), 2);
   EXPECT_EQ(testing::internal::GetCapturedStderr(),
             "WARN: the model m at host has not answered for 10 s: " + away.message() +
                 "\nthe model m at host answers again\n");

@@ -197,7 +197,7 @@ InferResult<std::vector<float>> RoleSearchInference::embed(std::string_view text
         if (vectors.error().is_of_provider() && vectors.error().fault() == Fault::kUnclear &&
             Clock::now() - asked_at < std::chrono::seconds(10)) {
           inference::CallOptions once = options;
-          once.has_alternative = true;
+          once.tries_once = true;
           if (backend->embed({"test"}, once)) vectors.error().set_fault(Fault::kOfRequest);
         }
         return fail(std::move(vectors).error());

@@ -293,6 +293,7 @@ void TextIndex::on_commit(uint64_t, std::span<const RowChange> changes) {
   const WriteLock lock(mutex_);
   if (is_loaded_) {
     apply(changes);
+    cache_.make_room();
   } else if (is_loading_) {
     MissedCommit& commit = missed_.emplace_back();
     for (const RowChange& row : changes) {

@@ -42,7 +42,7 @@ Result<> start_parts(Node& node) {
     keep_node_record(node);
     TRY(watch_peers(node));
   } else {
-    become_cluster_of_one(node);
+    route_without_cluster(node);
   }
 
   // What methods and workers share.

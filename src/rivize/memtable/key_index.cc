@@ -8,7 +8,7 @@ namespace kelbrant::rivize {
 uint64_t hash_without_case(ByteView key) {
   Bytes folded(key);
   for (char& byte : folded) byte |= 0x20;
-  return table_hash(folded);
+  return memory_hash(folded);
 }
 
 void KeyIndex::add(uint64_t hash, KeyNode* node) {

@@ -15,7 +15,7 @@ namespace kelbrant::raft {
 // On a driver or an apply thread, the status that it shares with its group's handle.
 inline thread_local const SharedStatus* group_of_this_thread = nullptr;
 
-struct Member {
+struct MemberName {
   GroupId group = 0;
   NodeId node = 0;
 

@@ -65,6 +65,19 @@ await inBrowser(async (page) => {
   }
   await picture(page, "logs-clear");
   equal(calls.filter((url) => url.endsWith("/ClearLogs")).length, 0);
+
+  // A deletion goes on without its dialog, and still tells that it failed.
+  const fails = async (route) => {
+    await button("Close").click();
+    await route.abort();
+  };
+  await page.route("**/ClearLogs", fails, { times: 1 });
+  await page.getByLabel("Type DELETE to confirm").fill("DELETE");
+  await page.keyboard.press("Enter");
+  await page.getByText(/^no answer from/).waitFor();
+  await picture(page, "logs-not-cleared");
+
+  await button("Clear").click();
   await page.getByLabel("Type DELETE to confirm").fill("DELETE");
   await page.keyboard.press("Enter");
   await page.getByText("1 event deleted").waitFor();

@@ -17,14 +17,13 @@ export function Deleting({ onDeleted }: { onDeleted: () => void }) {
     setOutcome(deleted);
     onDeleted();
   };
-  const truncating = useAction(async () =>
-    finish(await logs.truncateLogs({ keepLast: BigInt(keep) })),
+  const deleting = useAction(async (keepLast?: bigint) =>
+    finish(await (keepLast === undefined ? logs.clearLogs({}) : logs.truncateLogs({ keepLast }))),
   );
-  const clearing = useAction(async () => finish(await logs.clearLogs({})));
   const isNumber = /^\d{1,18}$/.test(keep);
   const close = () => setAsked(undefined);
   const truncate = async () => {
-    if (isNumber && !truncating.isRunning && (await truncating.run())) close();
+    if (isNumber && !deleting.isRunning && (await deleting.run(BigInt(keep)))) close();
   };
   const deleted = Object.values(outcome?.deletedPerNode ?? {}).reduce((sum, one) => sum + one, 0n);
   return (
@@ -33,6 +32,8 @@ export function Deleting({ onDeleted }: { onDeleted: () => void }) {
       <Button look="danger" onClick={() => setAsked("clear")}>
         Clear
       </Button>
+      {/* Also if the dialog was closed before it failed. */}
+      {!asked && <Problem error={deleting.error} />}
       {outcome && (
         <Dialog title="Deleted" onClose={() => setOutcome(undefined)}>
           <Notice tone={outcome.failedNodes.length > 0 ? "warn" : "good"}>
@@ -47,8 +48,9 @@ export function Deleting({ onDeleted }: { onDeleted: () => void }) {
           title="Truncate the logs?"
           onClose={close}
           onSubmit={() => void truncate()}
+          isRunning={deleting.isRunning}
           actions={
-            <Button look="danger" type="submit" disabled={!isNumber || truncating.isRunning}>
+            <Button look="danger" type="submit" disabled={!isNumber || deleting.isRunning}>
               Delete older events
             </Button>
           }
@@ -61,7 +63,7 @@ export function Deleting({ onDeleted }: { onDeleted: () => void }) {
             problem={isNumber ? undefined : "a whole number"}
             autoFocus
           />
-          <Problem error={truncating.error} />
+          <Problem error={deleting.error} />
         </Dialog>
       )}
       {asked === "clear" && (
@@ -69,7 +71,7 @@ export function Deleting({ onDeleted }: { onDeleted: () => void }) {
           title="Clear the logs?"
           words="DELETE"
           button="Clear"
-          action={clearing}
+          action={deleting}
           onClose={close}
         >
           This deletes ALL debug logs on EVERY node.

@@ -76,10 +76,12 @@ Outcome<> OutboxDelivery::deliver_all(std::span<const OutboxRow> rows) {
     Lane* own = nullptr;
     for (Lane& lane : lanes) {
       if (lane.rows.empty()) continue;
-      if (own)
-        threads.emplace_back("kelbrant-outbox-lane", [&work, &lane] { work(lane); });
-      else
+      if (own) {
+        threads.push_back(
+            Thread::start_or_run("kelbrant-outbox-lane", [&work, &lane] { work(lane); }));
+      } else {
         own = &lane;
+      }
     }
     if (own) work(*own);
   }

@@ -94,7 +94,7 @@ void OutboxDrainer::work_for(Destination& destination, bool repairs) {
     report(shard, destination.outcome, destination.last_failure);
     destination.is_at_work = false;
   };
-  destination.thread = Thread("kelbrant-outbox", work);
+  destination.thread = Thread::start_or_run("kelbrant-outbox", work);
 }
 
 // Stores the watermark: how far the slowest destination is.

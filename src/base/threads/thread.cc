@@ -1,5 +1,6 @@
 #include "base/threads/thread.h"
 
+#include <memory>
 #include <utility>
 
 #include <fmt/core.h>
@@ -46,6 +47,14 @@ Result<Thread, std::error_code> Thread::try_start(std::string name,
   } catch (const std::system_error& error) {
     return fail(error.code());
   }
+}
+
+Thread Thread::start_or_run(std::string name, std::move_only_function<void()> body) {
+  const auto work = std::make_shared<std::move_only_function<void()>>(std::move(body));
+  auto thread = try_start(std::move(name), [work] { std::exchange(*work, nullptr)(); });
+  if (thread) return *std::move(thread);
+  (*work)();
+  return {};
 }
 
 void Thread::join() {

@@ -26,6 +26,9 @@ class Thread {
   static Result<Thread, std::error_code> try_start(std::string name,
                                                    std::move_only_function<void()> body);
 
+  // For work that the caller can do himself: he does if the system cannot start any more.
+  static Thread start_or_run(std::string name, std::move_only_function<void()> body);
+
   // Waits for the body to return; does nothing the second time.
   void join();
 

@@ -1,6 +1,7 @@
 #include "base/threads/thread.h"
 
 #include "base/files/file.h"
+#include "base/testing/no_more_threads.h"
 #include "base/testing/test.h"
 
 namespace kelbrant {
@@ -15,6 +16,17 @@ TEST(Thread, KeepsItsWholeNameAndGivesLinuxWhatFits) {
   EXPECT_EQ(whole, "raft-apply-shard-12");
   EXPECT_EQ(in_kernel, "raft-apply-shar\n");
   EXPECT_EQ(current_thread_name(), "main");
+}
+
+TEST(Thread, LeavesWorkToItsCallerWhereNoneCanBeStarted) {
+  std::string worker;
+  const auto work = [&] { worker = current_thread_name(); };
+  Thread::start_or_run("helper", work).join();
+  EXPECT_EQ(worker, "helper");
+  const NoMoreThreads scarce;
+  EXPECT_FALSE(Thread::try_start("helper", work));
+  Thread::start_or_run("helper", work).join();
+  EXPECT_EQ(worker, "main");
 }
 
 TEST(ThreadDeathTest, ABrokenInvariantSaysWhatAndWho) {

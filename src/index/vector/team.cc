@@ -6,7 +6,9 @@ namespace kelbrant::index {
 
 Team::Team(size_t size) {
   for (size_t member = 1; member < size; ++member) {
-    threads_.emplace_back("kelbrant-hnsw-build", [this, member] { run(member); });
+    auto thread = Thread::try_start("kelbrant-hnsw-build", [this, member] { run(member); });
+    if (!thread) return;  // those that run do the work
+    threads_.push_back(*std::move(thread));
   }
 }
 

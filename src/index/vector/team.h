@@ -15,6 +15,7 @@ namespace kelbrant::index {
 // The thread that calls `each` is one of the team, so a team of one has no thread of its own.
 class Team {
  public:
+  // Smaller if the system allows no more threads.
   explicit Team(size_t size);
   ~Team();
 

@@ -129,16 +129,16 @@ void ApplyThread::execute(cmd::Snapshot& snapshot) {
   Outcome<RaftApplier::WriteImage> image = open_image(snapshot.last);
   if (!image) return driver_.post(msg::ImageWritten{fail(std::move(image).error())});
   // A thread of its own writes the image, or proposers would have to wait for it.
-  image_writer_ =
-      Thread(fmt::format("dod-image-{}-{}", member_.group, member_.node),
-             [this, last = LogId{snapshot.last.index, snapshot.last.term},
-              write = std::move(*image)]() mutable {
-               const auto staged = snapshots_.create(
-                   member_.group, last, [&](const std::string& path) { return write(path); });
-               // Closes the view of the state machine before the image is reported.
-               write = nullptr;
-               driver_.post(msg::ImageWritten{in_context("stage snapshot", staged)});
-             });
+  image_writer_ = Thread::start_or_run(
+      fmt::format("dod-image-{}-{}", member_.group, member_.node),
+      [this, last = LogId{snapshot.last.index, snapshot.last.term},
+       write = std::move(*image)]() mutable {
+        const auto staged = snapshots_.create(member_.group, last,
+                                              [&](const std::string& path) { return write(path); });
+        // Closes the view of the state machine before the image is reported.
+        write = nullptr;
+        driver_.post(msg::ImageWritten{in_context("stage snapshot", staged)});
+      });
 }
 
 Outcome<RaftApplier::WriteImage> ApplyThread::open_image(const SnapshotMeta& last) {

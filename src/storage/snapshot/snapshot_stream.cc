@@ -53,7 +53,13 @@ IoResult<> SnapshotWriter::compress(ZSTD_EndDirective directive) {
   size_t unflushed = 0;
   do {
     ZSTD_outBuffer output{compressed_.data(), compressed_.size(), 0};
-    unflushed = TRY(checked(ZSTD_compressStream2(zstd_.get(), &output, &input, directive)));
+    size_t result = ZSTD_compressStream2(zstd_.get(), &output, &input, directive);
+    if (!std::exchange(has_begun_, true) && ZSTD_isError(result)) {
+      // The system may allow no more threads.
+      ZSTD_CCtx_reset(zstd_.get(), ZSTD_reset_session_and_parameters);
+      result = ZSTD_compressStream2(zstd_.get(), &output, &input, directive);
+    }
+    unflushed = TRY(checked(result));
     if (output.pos > 0) TRY(sink_({compressed_.data(), output.pos}));
   } while (directive == ZSTD_e_end ? unflushed > 0 : input.pos < input.size);
   plain_.clear();

@@ -38,6 +38,7 @@ class SnapshotWriter {
 
   Sink sink_;
   std::unique_ptr<ZSTD_CCtx, decltype(&ZSTD_freeCCtx)> zstd_;
+  bool has_begun_ = false;
   Bytes plain_;
   Bytes compressed_;
 };

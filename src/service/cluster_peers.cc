@@ -37,12 +37,7 @@ void ClusterPeers::visit_all(FunctionRef<void(const pb::NodeInfo& peer)> visit) 
   const std::vector<pb::NodeInfo> peers = others();
   std::vector<Thread> threads;
   for (const pb::NodeInfo& peer : peers) {
-    auto thread = Thread::try_start("kelbrant-peer-call", [&visit, &peer] { visit(peer); });
-    if (thread) {
-      threads.push_back(std::move(*thread));
-    } else {
-      visit(peer);
-    }
+    threads.push_back(Thread::start_or_run("kelbrant-peer-call", [&visit, &peer] { visit(peer); }));
   }
   // Here and not at the end of their life: other calls have this one's turn to compute meanwhile.
   for (Thread& thread : threads) thread.join();

@@ -233,11 +233,7 @@ std::optional<uint64_t> newest_creation(const MergePlan& plan) {
 void run_all(std::vector<RangeMerge>& ranges) {
   std::vector<Thread> helpers;
   for (RangeMerge& range : std::span(ranges).subspan(1)) {
-    if (auto helper = Thread::try_start("vesk-merge", [&range] { range.run(); })) {
-      helpers.push_back(std::move(*helper));
-    } else {
-      range.run();
-    }
+    helpers.push_back(Thread::start_or_run("vesk-merge", [&range] { range.run(); }));
   }
   ranges.front().run();
 }

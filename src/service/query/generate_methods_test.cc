@@ -89,11 +89,13 @@ TEST(Generate, AsksTheNodesOwnModel) {
   EXPECT_EQ(error_text(model->embed("b")), is_down);
   EXPECT_EQ(models.requests().size(), asked);
 
-  // Whoever can do without an answer asks in vain only once.
+  // Whoever can do without an answer asks in vain only once, even if no caller waits for that.
   models.set_script({{{"route", "chat"}, {"delay", 60}}});
   asked = models.requests().size();
+  std::stop_source gone;
+  gone.request_stop();
   for (const std::string_view reason : {"it takes too long", "the chat model does not answer"}) {
-    EXPECT_THAT(error_text(model->generate("", "Who?", std::chrono::seconds(1))),
+    EXPECT_THAT(error_text(model->generate("", "Who?", std::chrono::seconds(1), gone.get_token())),
                 HasSubstr(reason));
   }
   EXPECT_EQ(models.requests().size(), asked + 1);

@@ -59,6 +59,9 @@ class SearchedModel {
   Clock::time_point answered_at_ GUARDED_BY(mutex_);  // last
   std::optional<Outage> outage_ GUARDED_BY(mutex_);
   std::stop_source asking_ GUARDED_BY(mutex_);  // ends the calls under way when an outage begins
+  // Whether a call is under way that goes on though its caller is gone. If all ended with callers
+  // who are less patient than the model's timeout, nobody would notice that it hangs.
+  bool is_watched_ GUARDED_BY(mutex_) = false;
 };
 
 class RoleSearchInference : public exec::search::SearchInference {

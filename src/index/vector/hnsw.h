@@ -85,9 +85,12 @@ class Hnsw {
   std::vector<float> direction(uint32_t id) const;
   const Graph& graph() const { return graph_; }
 
-  // The ids of nodes that have changed since the image was stored.
-  const Roaring& dirty() const { return dirty_; }
-  void set_dirty(Roaring ids) { dirty_ = std::move(ids); }
+  // A node is dirty if it has changed since it was stored.
+  uint64_t dirty_count() const { return dirty_.cardinality(); }
+  std::optional<uint32_t> next_dirty(uint32_t from) const;
+  void set_dirty(uint32_t id) { dirty_.add(id); }
+  void set_clean(uint32_t id) { dirty_.remove(id); }
+  void set_all_dirty() { dirty_.addRange(0, count_); }
 
   // To load an image: first every node in the order of the ids, then the vectors and links that are
   // stored, which the caller has validated, then `finish_loading`. Nodes without a vector become

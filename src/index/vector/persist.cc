@@ -74,13 +74,6 @@ struct PartHeader {
 };
 
 struct Header {
-  Bytes encode() const {
-    Bytes row;
-    append_le(row, applied_index);
-    for (const PartHeader& part : parts) part.append_to(row);
-    return row;
-  }
-
   static Result<Header> decode(ByteView row) {
     constexpr size_t kStart = sizeof(uint64_t);
     const auto malformed = [] { return fail(graph::malformed("v_hnsw header")); };
@@ -232,7 +225,7 @@ Result<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16
 namespace {
 
 // Loads all of a part but the vectors that elements still have, which are in `v_vec`. Rows beyond
-// the nodes, or beyond the level of a node, are leftovers of earlier images.
+// the nodes, or beyond the level of a node, are leftovers of other images.
 Result<> load_part(rivize::Txn& txn, const VectorRows& rows, const PartHeader& header, Hnsw& part) {
   rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
   const auto prefix = [&](HnswTag tag) { return image_prefix(rows, tag, header.dimension); };
@@ -275,29 +268,28 @@ Result<> load_part(rivize::Txn& txn, const VectorRows& rows, const PartHeader& h
                              return {};
                            }));
 
-  TRY(storage::scan_prefix(txn, image, prefix(HnswTag::kNeighbors),
-                           [&](ByteView key, ByteView row) -> Result<> {
-                             if (!has_numbers(key, 2))
-                               return fail(graph::malformed("v_hnsw links blob"));
-                             const uint32_t id = number(key, 0);
-                             const uint32_t layer = number(key, 1);
-                             if (id >= nodes || layer > part.graph().level(id) || row.empty())
-                               return {};
-                             std::vector<uint32_t> links(row.size() / sizeof(uint32_t));
-                             const size_t most = layer == 0 ? header.params.m0 : header.params.m;
-                             if (row.size() % sizeof(uint32_t) != 0 || links.size() > most) {
-                               return fail(graph::malformed("v_hnsw links blob"));
-                             }
-                             std::memcpy(links.data(), row.data(), row.size());
-                             const auto leads_outside = [&](uint32_t link) {
-                               return link >= nodes || part.graph().level(link) < layer;
-                             };
-                             if (std::ranges::any_of(links, leads_outside)) {
-                               return fail(graph::malformed("v_hnsw links blob"));
-                             }
-                             part.load_links(id, layer, links);
-                             return {};
-                           }));
+  TRY(storage::scan_prefix(
+      txn, image, prefix(HnswTag::kNeighbors), [&](ByteView key, ByteView row) -> Result<> {
+        if (!has_numbers(key, 2)) return fail(graph::malformed("v_hnsw links blob"));
+        const uint32_t id = number(key, 0);
+        const uint32_t layer = number(key, 1);
+        if (id >= nodes || layer > part.graph().level(id) || row.empty()) return {};
+        std::vector<uint32_t> links(row.size() / sizeof(uint32_t));
+        const size_t most = layer == 0 ? header.params.m0 : header.params.m;
+        if (row.size() % sizeof(uint32_t) != 0 || links.size() > most) {
+          return fail(graph::malformed("v_hnsw links blob"));
+        }
+        std::memcpy(links.data(), row.data(), row.size());
+        // An unfinished image leaves links to nodes that came later.
+        const auto is_later = [&](uint32_t link) { return link >= nodes; };
+        if (std::erase_if(links, is_later) > 0) part.set_dirty(id);
+        const auto leads_outside = [&](uint32_t link) { return part.graph().level(link) < layer; };
+        if (std::ranges::any_of(links, leads_outside)) {
+          return fail(graph::malformed("v_hnsw links blob"));
+        }
+        part.load_links(id, layer, links);
+        return {};
+      }));
   return {};
 }
 
@@ -305,7 +297,7 @@ Result<> load_part(rivize::Txn& txn, const VectorRows& rows, const PartHeader& h
 
 Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows, Team& team) {
   const auto header_row = TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)));
-  if (!header_row) return bulk_build_from_vvec(txn, rows, team);
+  if (!header_row) return nullptr;
   const Header header = TRY(Header::decode(*header_row));
   if (header.applied_index > TRY(graph::read_applied_index_in_txn({txn, rows.store, rows.shard}))) {
     return fail(graph::malformed("v_hnsw watermark ahead of applied index"));
@@ -349,6 +341,11 @@ Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& ro
 
 namespace {
 
+// What a batch writes. Others wait for the index meanwhile.
+constexpr uint64_t kBatchBytes = 2 << 20;
+
+bool is_full(const rivize::Txn& txn) { return txn.size_of_writes() >= kBatchBytes; }
+
 Result<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows, const Hnsw& part,
                                  uint32_t id) {
   rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
@@ -386,39 +383,61 @@ Result<uint64_t> write_node_rows(rivize::Txn& txn, const VectorRows& rows, const
   return written;
 }
 
-Result<uint64_t> write_header(rivize::Txn& txn, const VectorRows& rows, const VectorIndex& index,
-                              uint64_t applied_index) {
-  Header header{.applied_index = applied_index};
-  for (const auto& [length, part] : index.parts()) header.parts.push_back(PartHeader::of(part));
-  TRY(txn.put(rows.store[Cf::kVHnsw], header_key(rows), header.encode()));
-  return 1;
-}
-
 }  // namespace
 
-Result<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const VectorIndex& index,
-                              uint64_t applied_index) {
-  rivize::ColumnFamily& image = rows.store[Cf::kVHnsw];
-  TRY(storage::scan(storage::key_iterator(txn, image, keys::vhnsw_prefix(rows.shard, rows.kind)),
-                    [&](ByteView key, ByteView) { return txn.remove(image, key); }));
-  uint64_t written = TRY(write_header(txn, rows, index, applied_index));
-  for (const auto& [length, part] : index.parts()) {
-    const auto nodes = static_cast<uint32_t>(part.sizes().nodes);
-    for (uint32_t id = 0; id < nodes; ++id) written += TRY(write_node_rows(txn, rows, part, id));
-  }
-  return written;
+Result<bool> remove_batch(rivize::Txn& txn, rivize::ColumnFamily& family, Bytes& from,
+                          ByteView to) {
+  std::optional<Bytes> next;
+  TRY(storage::scan_range(txn, family, from, to, [&](ByteView key, ByteView) -> Result<Walk> {
+    if (is_full(txn)) {
+      next = Bytes(key);
+      return Walk::kStop;
+    }
+    TRY(txn.remove(family, key));
+    return Walk::kContinue;
+  }));
+  if (next) from = *std::move(next);
+  return !next;
 }
 
-Result<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
-                                     const VectorIndex& index, uint64_t applied_index) {
-  if (!TRY(txn.find(rows.store[Cf::kVHnsw], header_key(rows)))) {
-    return persist_full(txn, rows, index, applied_index);
+ImageWriter::ImageWriter(const VectorRows& rows, VectorIndex& index, uint64_t applied_index,
+                         bool has_image)
+    : rows_(rows), index_(index) {
+  append_le(header_, applied_index);
+  if (has_image) return;
+  old_rows_ = keys::vhnsw_prefix(rows.shard, rows.kind).to_bytes();
+  index.set_all_dirty();
+}
+
+Result<bool> ImageWriter::write_batch(rivize::Txn& txn) {
+  rivize::ColumnFamily& image = rows_.store[Cf::kVHnsw];
+  if (old_rows_) {
+    const Key end = keys::vhnsw_prefix(rows_.shard, rows_.kind + 1);
+    if (TRY(remove_batch(txn, image, *old_rows_, end))) old_rows_.reset();
   }
-  uint64_t written = TRY(write_header(txn, rows, index, applied_index));
-  for (const auto& [length, part] : index.parts()) {
-    for (const uint32_t id : part.dirty()) written += TRY(write_node_rows(txn, rows, part, id));
+  const bool is_last = !old_rows_ && TRY(write_nodes(txn));
+  if (is_last) {
+    TRY(txn.put(image, header_key(rows_), header_));
+    ++rows_written_;
   }
-  return written;
+  return is_last;
+}
+
+// One pass, in the order of the lengths and ids. What changes behind it stays dirty.
+Result<bool> ImageWriter::write_nodes(rivize::Txn& txn) {
+  for (auto& [length, part] : index_.parts()) {
+    if (length < length_) continue;
+    if (length > length_) id_ = 0;
+    length_ = length;
+    while (const std::optional<uint32_t> id = part.next_dirty(id_)) {
+      if (is_full(txn)) return false;
+      rows_written_ += TRY(write_node_rows(txn, rows_, part, *id));
+      part.set_clean(*id);
+      id_ = *id + 1;
+    }
+    PartHeader::of(part).append_to(header_);
+  }
+  return true;
 }
 
 }  // namespace kelbrant::index

@@ -43,8 +43,8 @@ struct VectorRows {
 Result<std::unique_ptr<VectorIndex>> bulk_build_from_vvec(rivize::Txn& txn, const VectorRows& rows,
                                                           Team& team);
 
-// Loads the stored image, and applies what has changed since. Fails if the image is damaged, and
-// builds the index anew if there is none.
+// Loads the stored image, and applies what has changed since. Fails if the image is damaged; null
+// if there is none.
 Result<std::unique_ptr<VectorIndex>> load(rivize::Txn& txn, const VectorRows& rows, Team& team);
 
 // The elements whose vectors were set or deleted after `applied_index`, by kind; each once, in the
@@ -60,11 +60,35 @@ Result<> replay(rivize::Txn& txn, const VectorRows& rows, std::span<const Uuid16
 Result<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows& rows,
                                              const Uuid16& element);
 
-// Write the image, as of `applied_index`, into the transaction, and return the number of rows
-// written. `persist_incremental` writes only dirty nodes if an image is stored.
-Result<uint64_t> persist_full(rivize::Txn& txn, const VectorRows& rows, const VectorIndex& index,
-                              uint64_t applied_index);
-Result<uint64_t> persist_incremental(rivize::Txn& txn, const VectorRows& rows,
-                                     const VectorIndex& index, uint64_t applied_index);
+// Writes the image of an index in batches, each in a transaction of its own, so that it takes
+// little memory however large the index is. Between them the index may change, so rows can be newer
+// than the header, which comes last: it names the applied index at the beginning, and `v_log` has
+// what came later. Until then the header of the image before holds, if this index has one.
+class ImageWriter {
+ public:
+  // Without an older image of this index, all of it is written, in place of whatever is stored.
+  ImageWriter(const VectorRows& rows, VectorIndex& index, uint64_t applied_index, bool has_image);
+
+  // True if this was the last batch.
+  Result<bool> write_batch(rivize::Txn& txn);
+
+  uint64_t rows_written() const { return rows_written_; }
+
+ private:
+  Result<bool> write_nodes(rivize::Txn& txn);
+
+  const VectorRows rows_;
+  VectorIndex& index_;
+  Bytes header_;
+  std::optional<Bytes> old_rows_;  // where those that are still to be removed begin
+  // The part that is being written, and its next node.
+  size_t length_ = 0;
+  uint32_t id_ = 0;
+  uint64_t rows_written_ = 0;
+};
+
+// Removes rows from `from` on and below `to`, as many as a batch may write, and moves `from` to the
+// next. True if none is left.
+Result<bool> remove_batch(rivize::Txn& txn, rivize::ColumnFamily& family, Bytes& from, ByteView to);
 
 }  // namespace kelbrant::index

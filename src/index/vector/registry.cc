@@ -130,7 +130,7 @@ HnswRegistry::HnswRegistry(std::shared_ptr<const storage::Store> store, uint32_t
       last_persist_(std::chrono::steady_clock::now()) {
   for (auto& index : indexes_) index = std::make_shared<VectorIndex>();
   feed.follow(News::kFamilies, news_);
-  renewals_ = Thread(fmt::format("kelbrant-hnsw-{}", shard), [this] { renew_in_background(); });
+  worker_ = Thread(fmt::format("kelbrant-hnsw-{}", shard), [this] { work_in_background(); });
 }
 
 HnswRegistry::~HnswRegistry() {
@@ -138,8 +138,8 @@ HnswRegistry::~HnswRegistry() {
     const MutexLock lock(maintain_mutex_);
     is_closing_ = true;
   }
-  renewals_changed_.notify_all();
-  renewals_.join();
+  work_changed_.notify_all();
+  worker_.join();
 }
 
 void HnswRegistry::enable_persistence(const PersistPolicy& policy) {
@@ -204,7 +204,8 @@ Result<> HnswRegistry::follow_news() {
   // From here on `is_current` lets others search without the lock, so the indexes must be complete.
   known_installs_ = installs;
   known_news_ = told;
-  if (is_persist_due(changed)) persist();
+  changed_since_persist_ += changed;
+  if (is_persist_due()) work_changed_.notify_all();
   return {};
 }
 
@@ -226,18 +227,20 @@ Result<> HnswRegistry::hydrate(rivize::Txn& txn) {
   Team team(cores());
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
     auto loaded = load(txn, rows(kind), team);
-    has_image_[kind] = loaded.has_value();
-    if (loaded) {
-      log_line(
-          "hnsw hydrate: shard {} vkind {} — {} node(s) ready (persisted graph + replay, or cold "
-          "build)",
-          shard_, kind, (*loaded)->sizes().nodes);
-    } else {
+    if (!loaded) {
       log_line(
           "hnsw hydrate: shard {} vkind {} persisted graph unusable ({}); cold-rebuilding from "
           "v_vec",
           shard_, kind, loaded.error().message());
-      loaded = TRY(bulk_build_from_vvec(txn, rows(kind), team));
+    }
+    const bool is_usable = loaded.has_value();
+    has_image_[kind] = is_usable && *loaded;
+    if (!has_image_[kind]) loaded = TRY(bulk_build_from_vvec(txn, rows(kind), team));
+    if (is_usable) {
+      log_line(
+          "hnsw hydrate: shard {} vkind {} — {} node(s) ready (persisted graph + replay, or cold "
+          "build)",
+          shard_, kind, (*loaded)->sizes().nodes);
     }
     install(kind, *std::move(loaded));
   }
@@ -287,7 +290,7 @@ Result<> HnswRegistry::renew_where_due(rivize::Txn& txn) {
     if (!is_worn(*index)) continue;
     if (index->sizes().nodes > kSmallIndex) {
       is_renewal_due_[kind] = true;
-      renewals_changed_.notify_all();
+      work_changed_.notify_all();
       continue;
     }
     Team team(1);
@@ -305,7 +308,7 @@ std::optional<uint8_t> HnswRegistry::next_renewal() const {
 
 // Also keeps the indexes up to date where nobody commits or searches, as on the followers of a
 // group. Otherwise a new leader would have to catch up with everything since its start.
-void HnswRegistry::renew_in_background() {
+void HnswRegistry::work_in_background() {
   constexpr auto kPause = std::chrono::seconds(1);
   std::pair<uint64_t, uint64_t> seen;  // so that a failure is retried only after news
   while (true) {
@@ -313,10 +316,11 @@ void HnswRegistry::renew_in_background() {
     {
       const MutexLock lock(maintain_mutex_);
       while (!is_closing_ && !(next = next_renewal())) {
-        if (renewals_changed_.wait_for(maintain_mutex_, kPause)) continue;
-        const std::pair now(news_->told(), store_->installs());
-        if (std::exchange(seen, now) != now && !is_current()) (void)catch_up();
-        if (changed_since_persist_ > 0 && is_persist_due(0)) persist();
+        if (!work_changed_.wait_for(maintain_mutex_, kPause)) {
+          const std::pair now(news_->told(), store_->installs());
+          if (std::exchange(seen, now) != now && !is_current()) (void)catch_up();
+        }
+        if (is_persist_due()) persist();
       }
       if (is_closing_) return;
     }
@@ -326,9 +330,10 @@ void HnswRegistry::renew_in_background() {
       log_line("hnsw rebuild: shard {} vkind {} failed ({}); the old index serves on", shard_, kind,
                rebuilt.error().message());
     }
-    // By now it may be worn again.
+    // By now it may be worn again, and again after that. So its image does not wait for the next.
     const MutexLock lock(maintain_mutex_);
     is_renewal_due_[kind] = rebuilt && is_worn(*index(kind));
+    if (!is_closing_ && is_persist_due()) persist();
   }
 }
 
@@ -414,9 +419,8 @@ Result<> HnswRegistry::write_vmeta_dim(uint8_t kind, uint32_t dimension) const {
 
 // --- Writing them to the store ---
 
-bool HnswRegistry::is_persist_due(uint64_t changed) {
-  changed_since_persist_ += changed;
-  if (!policy_ || is_persisting_) return false;
+bool HnswRegistry::is_persist_due() const {
+  if (!policy_) return false;
   uint64_t dirty = 0;
   uint64_t live = 0;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
@@ -425,74 +429,62 @@ bool HnswRegistry::is_persist_due(uint64_t changed) {
     live += index->sizes().live;
   }
   const auto fraction = static_cast<uint64_t>(policy_->dirty_fraction * static_cast<double>(live));
-  const Instant now = std::chrono::steady_clock::now();
-  const bool is_due = dirty >= std::max(fraction, policy_->dirty_floor) ||
-                      (changed_since_persist_ > 0 && now - last_persist_ >= policy_->max_interval);
-  if (is_due) {
-    changed_since_persist_ = 0;
-    last_persist_ = now;
-  }
-  return is_due;
+  const bool is_much = dirty >= std::max(fraction, policy_->dirty_floor);
+  return (is_much && !last_persist_failed_) ||
+         (changed_since_persist_ > 0 &&
+          std::chrono::steady_clock::now() - last_persist_ >= policy_->max_interval);
 }
 
 void HnswRegistry::persist() {
-  std::array<std::shared_ptr<VectorIndex>, kVectorKinds> indexes;
-  std::array<VectorIndex::Dirty, kVectorKinds> dirty;
-  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) indexes[kind] = index(kind);
-  const uint64_t applied_index = applied_index_;
-  std::array<uint64_t, kVectorKinds> written{};
-  std::array<uint64_t, kVectorKinds> nodes{};
-  // The commit fails if a snapshot has begun to replace the rows, or a wipe has deleted images.
-  rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
-  Result<> persisted = write_images(txn, written);
-  if (persisted) {
-    for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-      nodes[kind] = indexes[kind]->sizes().nodes;
-      dirty[kind] = indexes[kind]->take_dirty();
-    }
-    is_persisting_ = true;
-    {
-      const MutexUnlock unlock(maintain_mutex_);
-      const auto committed = txn.commit();
-      if (!committed) persisted = fail(committed.error());
-    }
-    is_persisting_ = false;
-    for (uint8_t kind = 0; kind < kVectorKinds && !persisted; ++kind) {
-      indexes[kind]->put_back(dirty[kind]);
-    }
-  }
-
+  changed_since_persist_ = 0;
+  last_persist_ = std::chrono::steady_clock::now();
+  last_persist_failed_ = false;
+  uint64_t needless = applied_index_;
   for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
+    const std::shared_ptr<VectorIndex> index = this->index(kind);
+    const uint64_t applied_index = applied_index_;
+    // If another index takes its place meanwhile, this becomes false again.
+    const bool had_image = std::exchange(has_image_[kind], true);
+    ImageWriter image(rows(kind), *index, applied_index, had_image);
+    const auto persisted =
+        write_in_batches([&](rivize::Txn& txn) { return image.write_batch(txn); });
     if (persisted) {
-      // Meanwhile another index may have taken its place.
-      if (index(kind) == indexes[kind]) has_image_[kind] = true;
       log_line("hnsw persist: shard {} vkind {} — {} row(s) at applied_index {} ({} node(s) live)",
-               shard_, kind, written[kind], applied_index, nodes[kind]);
-    } else {
-      log_line(
-          "hnsw persist: shard {} vkind {} flush failed ({}); boot will cold-rebuild this kind "
-          "(non-fatal)",
-          shard_, kind, persisted.error().message());
+               shard_, kind, image.rows_written(), applied_index, index->sizes().nodes);
+      continue;
     }
+    log_line(
+        "hnsw persist: shard {} vkind {} flush failed ({}); boot will cold-rebuild this kind "
+        "(non-fatal)",
+        shard_, kind, persisted.error().message());
+    has_image_[kind] = false;
+    ++changed_since_persist_;
+    last_persist_failed_ = true;
   }
+  if (last_persist_failed_) return;
+
+  // No image needs the older part of `v_log` any more. What is left of it now goes the next time.
+  for (const Build* build : builds_) needless = std::min(needless, build->applied_index);
+  Bytes from = keys::vlog_prefix(shard_).to_bytes();
+  (void)write_in_batches([&](rivize::Txn& txn) {
+    return remove_batch(txn, (*store_)[Cf::kVLog], from, keys::vlog_upto(shard_, needless));
+  });
 }
 
-// Writes the images and trims the part of `v_log` that they contain. Both must be one commit: after
-// a crash, older images would need the trimmed rows.
-Result<> HnswRegistry::write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written) {
-  TRY(storage::require_all_rows({txn, *store_, shard_}));
-  if (known_installs_ != store_->installs()) {
-    return fail(Error(Error::kUnavailable, "the rows have been replaced by a snapshot"));
+template <typename Write>
+Result<> HnswRegistry::write_in_batches(Write write) {
+  const uint64_t installs = known_installs_;
+  for (bool is_last = false; !is_last;) {
+    // The commit fails if a snapshot has begun to replace the rows.
+    rivize::Txn txn = store_->begin(rivize::IsolationLevel::kSerializable);
+    TRY(storage::require_all_rows({txn, *store_, shard_}));
+    if (store_->installs() != installs) {
+      return fail(Error(Error::kUnavailable, "the rows have been replaced by a snapshot"));
+    }
+    is_last = TRY(write(txn));
+    const MutexUnlock unlock(maintain_mutex_);
+    TRY(txn.commit());
   }
-  for (uint8_t kind = 0; kind < kVectorKinds; ++kind) {
-    const auto write = has_image_[kind] ? persist_incremental : persist_full;
-    written[kind] = TRY(write(txn, rows(kind), *index(kind), applied_index_));
-  }
-  uint64_t needless = applied_index_;
-  for (const Build* build : builds_) needless = std::min(needless, build->applied_index);
-  rivize::ColumnFamily& log = (*store_)[Cf::kVLog];
-  TRY(storage::scan_range(txn, log, keys::vlog_prefix(shard_), keys::vlog_upto(shard_, needless),
-                          [&](ByteView key, ByteView) { return txn.remove(log, key); }));
   return {};
 }
 

@@ -118,15 +118,16 @@ class HnswRegistry {
   Result<uint64_t> follow(rivize::Txn& txn, const Changes& changes) REQUIRES(maintain_mutex_);
   Result<> update_tags(rivize::Txn& txn, uint8_t kind, VectorIndex& index, const Changes& changes);
   Result<> renew_where_due(rivize::Txn& txn) REQUIRES(maintain_mutex_);
-  bool is_persist_due(uint64_t changed) REQUIRES(maintain_mutex_);
-  // Releases the mutex during the commit, so that only the caller waits for the disk.
+  bool is_persist_due() const REQUIRES(maintain_mutex_);
   void persist() REQUIRES(maintain_mutex_);
-  Result<> write_images(rivize::Txn& txn, std::array<uint64_t, kVectorKinds>& written)
-      REQUIRES(maintain_mutex_);
+  // Calls `write` with one transaction after another until it returns true. Each is committed
+  // without the mutex.
+  template <typename Write>
+  Result<> write_in_batches(Write write) REQUIRES(maintain_mutex_);
 
   Result<> rebuild(uint8_t kind) EXCLUDES(maintain_mutex_);
   std::optional<uint8_t> next_renewal() const REQUIRES(maintain_mutex_);
-  void renew_in_background() EXCLUDES(maintain_mutex_);
+  void work_in_background() EXCLUDES(maintain_mutex_);
 
   const std::shared_ptr<const storage::Store> store_;
   const uint32_t shard_;
@@ -136,10 +137,10 @@ class HnswRegistry {
   Mutex maintain_mutex_;
   std::optional<PersistPolicy> policy_ GUARDED_BY(maintain_mutex_);
   uint64_t applied_index_ GUARDED_BY(maintain_mutex_) = 0;  // up to which they follow the log
-  std::array<bool, kVectorKinds> has_image_ GUARDED_BY(maintain_mutex_){};
+  std::array<bool, kVectorKinds> has_image_ GUARDED_BY(maintain_mutex_){};  // of this very index
   uint64_t changed_since_persist_ GUARDED_BY(maintain_mutex_) = 0;
   Instant last_persist_ GUARDED_BY(maintain_mutex_);
-  bool is_persisting_ GUARDED_BY(maintain_mutex_) = false;
+  bool last_persist_failed_ GUARDED_BY(maintain_mutex_) = false;
   std::vector<Build*> builds_ GUARDED_BY(maintain_mutex_);  // that are under way
   // The `News::told` and `Store::installs` that the indexes are up to date with.
   std::atomic<uint64_t> known_news_ = 0;
@@ -156,11 +157,11 @@ class HnswRegistry {
   std::deque<Sample> latency_ GUARDED_BY(latency_mutex_);
   std::atomic<uint64_t> searches_total_ = 0;
 
-  // A background thread rebuilds large indexes.
-  CondVar renewals_changed_;
+  // A background thread rebuilds large indexes, and writes them to the store.
+  CondVar work_changed_;
   std::array<bool, kVectorKinds> is_renewal_due_ GUARDED_BY(maintain_mutex_){};
   bool is_closing_ GUARDED_BY(maintain_mutex_) = false;
-  Thread renewals_;
+  Thread worker_;
 };
 
 }  // namespace kelbrant::index

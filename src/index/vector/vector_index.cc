@@ -78,24 +78,12 @@ bool VectorIndex::holds(const Uuid16& element) const {
 
 uint64_t VectorIndex::dirty_count() const {
   uint64_t count = 0;
-  for (const auto& [length, part] : parts_) count += part.dirty().cardinality();
+  for (const auto& [length, part] : parts_) count += part.dirty_count();
   return count;
 }
 
-VectorIndex::Dirty VectorIndex::take_dirty() {
-  Dirty dirty;
-  for (auto& [length, part] : parts_) {
-    dirty[length] = part.dirty();
-    part.set_dirty({});
-  }
-  return dirty;
-}
-
-void VectorIndex::put_back(const Dirty& dirty) {
-  for (const auto& [length, ids] : dirty) {
-    Hnsw& part = parts_.at(length);
-    part.set_dirty(part.dirty() | ids);
-  }
+void VectorIndex::set_all_dirty() {
+  for (auto& [length, part] : parts_) part.set_all_dirty();
 }
 
 bool VectorIndex::load_vector(const Uuid16& element, ByteView vector) {

@@ -48,12 +48,10 @@ class VectorIndex {
 
   // By their length.
   const std::map<size_t, Hnsw>& parts() const { return parts_; }
+  std::map<size_t, Hnsw>& parts() { return parts_; }
 
-  // The ids of each part that have changed since they were stored.
   uint64_t dirty_count() const;
-  using Dirty = std::map<size_t, Roaring>;
-  Dirty take_dirty();
-  void put_back(const Dirty& dirty);
+  void set_all_dirty();
 
   // Makes the part, if it is missing.
   Hnsw& part(size_t length, const HnswParams& params = {}) EXCLUDES(mutex_);

@@ -89,8 +89,14 @@ TEST(Generate, AsksTheNodesOwnModel) {
   EXPECT_EQ(error_text(model->embed("b")), is_down);
   EXPECT_EQ(models.requests().size(), asked);
 
-  // Whoever can do without an answer asks in vain only once, even if no caller waits for that.
+  // Whoever can do without an answer asks in vain only once, even if no caller waits for that, and
+  // one still waits for the model as it was configured before.
   models.set_script({{{"route", "chat"}, {"delay", 60}}});
+  asked = models.requests().size();
+  const Thread before("before",
+                      [&] { EXPECT_FALSE(model->generate("", "Who?", std::chrono::seconds(3))); });
+  EXPECT_TRUE(eventually([&] { return models.requests().size() > asked; }));
+  registry->change([](RoleRegistry&) {});
   asked = models.requests().size();
   std::stop_source gone;
   gone.request_stop();

@@ -97,6 +97,7 @@ InferResult<T> SearchedModel::ask(const SharedBackend& backend, Patience patienc
       backend_ = backend;
       answered_at_ = {};
       outage_.reset();
+      is_watched_ = false;
     }
     if (outage_) {
       if (asked_at < outage_->ask_again_at) return fail(outage_->error);
@@ -118,7 +119,7 @@ InferResult<T> SearchedModel::ask(const SharedBackend& backend, Patience patienc
   if (!answer && limit && limit->is_over()) answer = fail(unreachable("it takes too long"));
 
   const MutexLock lock(mutex_);
-  if (watches) is_watched_ = false;
+  if (watches && backend == backend_) is_watched_ = false;
   if (answer) {
     note_answer(backend);
     return std::move(*answer);

@@ -12,7 +12,7 @@ using namespace std::chrono_literals;
 using std::chrono::steady_clock;
 
 constexpr auto kInterval = 5s;
-constexpr steady_clock::duration kMostPause = 1min;
+constexpr auto kMostPause = 1min;
 constexpr uint64_t kSmallestLog = 128 << 20;
 
 // So a large log takes about as much of the disk as its image.
@@ -29,19 +29,19 @@ LogCompaction::LogCompaction(ListGroups groups)
       }) {}
 
 void LogCompaction::look_at(const RaftNode& group) {
-  Instant& not_before = not_before_[group.group_id()];
-  if (steady_clock::now() < not_before) return;
+  Pause& pause = pauses_[group.group_id()];
+  if (steady_clock::now() < pause.end) return;
   const Result<Status> status = group.status();
   if (!status || !has_outgrown_its_image(*status)) return;
-  const auto begun = steady_clock::now();
   const Result<Index> compacted = group.compact();
+  if (compacted) pause = {};
   if (compacted || compacted.error().kind() == Error::Kind::kStopped) return;
   log_line("raft group {} node {}: the log was not compacted: {}", group.group_id(),
            group.node_id(), compacted.error().message());
   // A merge may have taken the disk's room for a moment only, and a small disk can be full after a
-  // minute. So short attempts are repeated soon, but take at most a fifth of the time.
-  const auto now = steady_clock::now();
-  not_before = now + std::min(4 * (now - begun), kMostPause);
+  // minute. But each attempt may write most of an image.
+  pause.length = std::clamp<steady_clock::duration>(2 * pause.length, kInterval, kMostPause);
+  pause.end = steady_clock::now() + pause.length;
 }
 
 }  // namespace kelbrant::raft

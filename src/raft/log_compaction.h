@@ -25,10 +25,16 @@ class LogCompaction {
   // The destructor waits for an image that is being made, unless its group is stopped first.
 
  private:
+  // After a failure; twice as long after each further one.
+  struct Pause {
+    Instant end;
+    Instant::duration length{};
+  };
+
   void look_at(const RaftNode& group);
 
   const ListGroups groups_;
-  std::map<GroupId, Instant> not_before_;  // after a failure
+  std::map<GroupId, Pause> pauses_;
   PeriodicThread thread_;
 };
 

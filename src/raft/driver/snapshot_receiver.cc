@@ -16,10 +16,16 @@ void SnapshotReceiver::begin(core::Message message) {
   message.snapshot = std::make_shared<const core::Snapshot>(
       snapshot_of({served->image, member_.node}, message.snapshot->meta.conf));
   held_ = std::move(message);
-  worker_ =
-      Thread(fmt::format("dod-fetch-{}-{}", member_.group, member_.node), [this, served = *served] {
+  auto worker = Thread::try_start(
+      fmt::format("dod-fetch-{}-{}", member_.group, member_.node), [this, served = *served] {
         driver_.post(msg::ImageFetched{stage(served.image, served.serving_node)});
       });
+  if (worker) {
+    worker_ = *std::move(worker);
+  } else {
+    held_.reset();  // the leader sends it again
+    member_.log(": no thread to fetch an image: {}", worker.error().message());
+  }
 }
 
 std::optional<SnapshotReceiver::Staged> SnapshotReceiver::finish(msg::ImageFetched fetched) {

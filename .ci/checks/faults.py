@@ -79,7 +79,9 @@ class Impatient(grpc.UnaryUnaryClientInterceptor):
     """Gives every call a timeout, so that no caller waits for a frozen node."""
 
     def intercept_unary_unary(self, proceed, details, request):
-        return proceed(details._replace(timeout=4), request)
+        # Calls that fail at once read nothing. If all did, no connection would ever be completed.
+        waits = random.random() < 0.1
+        return proceed(details._replace(timeout=4, wait_for_ready=waits), request)
 
 
 def connect(node):

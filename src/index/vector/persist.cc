@@ -401,12 +401,19 @@ Result<bool> remove_batch(rivize::Txn& txn, rivize::ColumnFamily& family, Bytes&
 }
 
 ImageWriter::ImageWriter(const VectorRows& rows, VectorIndex& index, uint64_t applied_index,
-                         bool has_image)
-    : rows_(rows), index_(index) {
+                         std::optional<Bytes> old_rows)
+    : rows_(rows), index_(index), old_rows_(std::move(old_rows)) {
   append_le(header_, applied_index);
-  if (has_image) return;
-  old_rows_ = keys::vhnsw_prefix(rows.shard, rows.kind).to_bytes();
+}
+
+ImageWriter persist_full(const VectorRows& rows, VectorIndex& index, uint64_t applied_index) {
   index.set_all_dirty();
+  return {rows, index, applied_index, keys::vhnsw_prefix(rows.shard, rows.kind).to_bytes()};
+}
+
+ImageWriter persist_incremental(const VectorRows& rows, VectorIndex& index,
+                                uint64_t applied_index) {
+  return {rows, index, applied_index, std::nullopt};
 }
 
 Result<bool> ImageWriter::write_batch(rivize::Txn& txn) {

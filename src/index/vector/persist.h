@@ -66,8 +66,9 @@ Result<std::optional<AclTag>> record_acl_tag(rivize::Txn& txn, const VectorRows&
 // what came later. Until then the header of the image before holds, if this index has one.
 class ImageWriter {
  public:
-  // Without an older image of this index, all of it is written, in place of whatever is stored.
-  ImageWriter(const VectorRows& rows, VectorIndex& index, uint64_t applied_index, bool has_image);
+  // Use `persist_full` or `persist_incremental`.
+  ImageWriter(const VectorRows& rows, VectorIndex& index, uint64_t applied_index,
+              std::optional<Bytes> old_rows);
 
   // True if this was the last batch.
   Result<bool> write_batch(rivize::Txn& txn);
@@ -86,6 +87,11 @@ class ImageWriter {
   uint32_t id_ = 0;
   uint64_t rows_written_ = 0;
 };
+
+// Writes all of the index, in place of whatever is stored.
+ImageWriter persist_full(const VectorRows& rows, VectorIndex& index, uint64_t applied_index);
+// Writes only what has changed since the stored image, which must be of this very index.
+ImageWriter persist_incremental(const VectorRows& rows, VectorIndex& index, uint64_t applied_index);
 
 // Removes rows from `from` on and below `to`, as many as a batch may write, and moves `from` to the
 // next. True if none is left.

@@ -445,7 +445,8 @@ void HnswRegistry::persist() {
     const uint64_t applied_index = applied_index_;
     // If another index takes its place meanwhile, this becomes false again.
     const bool had_image = std::exchange(has_image_[kind], true);
-    ImageWriter image(rows(kind), *index, applied_index, had_image);
+    const auto begin = had_image ? persist_incremental : persist_full;
+    ImageWriter image = begin(rows(kind), *index, applied_index);
     const auto persisted =
         write_in_batches([&](rivize::Txn& txn) { return image.write_batch(txn); });
     if (persisted) {

@@ -299,7 +299,7 @@ TEST_F(RegistryTest, AnUnfinishedImageHarmsNothing) {
     follow();
     const bool has_image = load_now() != nullptr;
     if (crash_after != kNever) index->set_all_dirty();  // so that it takes several batches
-    ImageWriter image(rows, *index, applied, has_image);
+    ImageWriter image = (has_image ? persist_incremental : persist_full)(rows, *index, applied);
     for (int batches = 1; batches <= crash_after; ++batches) {
       rivize::Txn txn = store->begin();
       const bool is_last = must(image.write_batch(txn));

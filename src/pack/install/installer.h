@@ -63,9 +63,9 @@ class PackInstaller {
  private:
   // What an install holds until it ends.
   struct Permits {
-    KeyedAdmission::Permit admission;
-    Slots::Slot slot;
     InstallLeaseRegistry::Lease lease;
+    Slots::Slot slot;
+    KeyedAdmission::Permit admission;
   };
   InstallResult<Permits> acquire(ByteView pack_cid, const std::string& recipient_group,
                                  std::span<const std::string> authors);

@@ -223,6 +223,7 @@ std::vector<Graph::Change> Graph::find_neighbours(std::span<const uint32_t> batc
       for (const Near& near : w.results) entries.push_back(near.node());
     }
     std::vector<Near> candidates = w.results;
+    std::erase_if(candidates, [&](const Near& near) { return near.node() == node; });
     for (size_t i = 0; i < earlier.size(); ++i) {
       if (levels_[earlier[i]] >= layer) candidates.emplace_back(1 - similarities[i], earlier[i]);
     }

@@ -11,15 +11,10 @@
 #include "graph/text/unicode.h"
 
 namespace kelbrant::index {
-namespace {
 
-// Whether the term is a character of a script without blanks between words, such as Chinese or
-// Thai.
 bool is_of_unspaced_script(std::string_view term) {
   return graph::CharProperties::of(take_code_point(term)).word_break() == graph::WordBreak::kOther;
 }
-
-}  // namespace
 
 std::optional<uint8_t> resolve_field(std::string_view name) {
   const auto& names = graph::fields::kNames;

@@ -81,7 +81,7 @@ function(kelbrant_room)
     add_executable(${room}_test ${tests})
     target_link_libraries(${room}_test PRIVATE ${room}_testing ${test_libraries})
     gtest_discover_tests(${room}_test TEST_PREFIX ${room}. NO_PRETTY_VALUES
-                         DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 600)
+                         DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 PROPERTIES TIMEOUT 1800)
   endif()
 endfunction()
 

@@ -16,6 +16,7 @@
 #include "base/bytes.h"
 #include "base/function_ref.h"
 #include "base/result.h"
+#include "base/testing/sanitizer_cost.h"
 
 #define ASSERT_OK(...) ASSERT_EQ(::kelbrant::error_text(__VA_ARGS__), ::kelbrant::kNoError)
 #define EXPECT_OK(...) EXPECT_EQ(::kelbrant::error_text(__VA_ARGS__), ::kelbrant::kNoError)
@@ -45,8 +46,9 @@ Bytes hex_bytes(std::string_view digits);
 uint64_t test_seed(std::optional<uint64_t> usual = std::nullopt);
 
 // Polls until the condition holds; false if it still does not after the timeout.
-[[nodiscard]] bool eventually(FunctionRef<bool()> condition,
-                              std::chrono::milliseconds timeout = std::chrono::seconds(30));
+[[nodiscard]] bool eventually(
+    FunctionRef<bool()> condition,
+    std::chrono::milliseconds timeout = std::chrono::seconds(30 * kSanitizerCost));
 
 // A new, empty directory, removed with all that is in it at the end of the scope.
 class TempDir {

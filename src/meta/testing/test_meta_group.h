@@ -23,8 +23,14 @@ class TestMetaGroup final : public MetaProposer {
 
   raft::Outcome<> catch_up() override {
     const MutexLock lock(mutex_);
-    if (const auto command = std::exchange(missed, std::nullopt)) state.apply(*command);
+    if (const auto command = std::exchange(missed_, std::nullopt)) state.apply(*command);
     return {};
+  }
+
+  // Commits it through another node: this one has it from the next `catch_up` on.
+  void miss(pb::MetaCommand command) {
+    const MutexLock lock(mutex_);
+    missed_ = std::move(command);
   }
 
   // Fails all later proposals.
@@ -40,11 +46,10 @@ class TestMetaGroup final : public MetaProposer {
   }
 
   TestState state;
-  // Committed through another node; this one has it from the next `catch_up` on.
-  std::optional<pb::MetaCommand> missed;
 
  private:
   Mutex mutex_;
+  std::optional<pb::MetaCommand> missed_ GUARDED_BY(mutex_);
   std::optional<std::string> failure_ GUARDED_BY(mutex_);
 };
 

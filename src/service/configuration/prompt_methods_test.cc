@@ -84,11 +84,11 @@ TEST_F(Prompts, AreEditedForTheWholeCluster) {
 
 TEST_F(Prompts, GetAnotherRevisionThanThoseOfOtherNodes) {
   must(update("one"));
-  group.missed = pb::MetaCommand::set_prompt_override({.role = std::string(kRole),
-                                                       .base_version = "v1",
-                                                       .source = "two",
-                                                       .revision = 2,
-                                                       .base_config_version = 1});
+  group.miss(pb::MetaCommand::set_prompt_override({.role = std::string(kRole),
+                                                   .base_version = "v1",
+                                                   .source = "two",
+                                                   .revision = 2,
+                                                   .base_config_version = 1}));
   EXPECT_EQ(must(update("three")).effective_version, "v1+r3");
 }
 

@@ -53,7 +53,7 @@ void offer_packs(Node& node);
 void start_pack_reconciler(Node& node);  // finishes installs and removals that were cut short
 
 // memory.cc: the work on what each shard stores.
-void start_janitors(Node& node);             // delete expired replies and challenges
+void start_janitors(Node& node);             // delete what has expired, load replaced indexes
 void offer_search_learning(Node& node);      // notes what searches find
 void start_search_learning(Node& node);      // stores what that teaches this node
 void start_dream_consolidation(Node& node);  // brings what the leader has learned to all replicas

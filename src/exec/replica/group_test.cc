@@ -373,6 +373,7 @@ TEST(Group, PowerCutsLoseNoAnsweredWriteAndApplyNoneTwice) {
     for (const NodeId id : victims) group.start(id, options);
   }
 
+  group.write("after all others");  // which may still be on their way
   const std::vector<std::string> commands = group.converge();
   MutexLock lock(mutex);
   EXPECT_FALSE(answered.empty());

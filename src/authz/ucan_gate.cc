@@ -6,7 +6,7 @@
 #include <utility>
 #include <vector>
 
-#include <fmt/format.h>
+#include <fmt/ranges.h>
 
 #include "authz/method_commands.h"
 #include "authz/proofs/proof_chain.h"

@@ -129,10 +129,10 @@ Answer last_or_next(Moment from, int direction, std::string_view word) {
   }
   const auto weekday = index_in(kWeekdays, word);
   if (!weekday) return std::nullopt;
-  const std::chrono::weekday today(std::chrono::floor<days>(from));
-  const int ahead = (*weekday - static_cast<int>(today.c_encoding()) + 7) % 7;
-  if (direction > 0) return with_rest(moment(from + days(ahead == 0 ? 7 : ahead)));
-  return with_rest(moment(from - days(7 - ahead)));
+  const auto today = std::chrono::floor<days>(from);
+  const days ahead = std::chrono::weekday(*weekday) - std::chrono::weekday(today);  // 0 to 6
+  if (direction > 0) return with_rest(moment(today + (ahead == days(0) ? days(7) : ahead)));
+  return with_rest(moment(today - days(7) + ahead));
 }
 
 Answer relative(Words words, Moment from) {

@@ -11,7 +11,7 @@ namespace kelbrant {
 // In epoch microseconds.
 struct EventTime {
   // A phrase relative to the reference, such as "yesterday", keeps the reference's time of day. For
-  // a date, month or year this is its beginning.
+  // a date, weekday, month or year this is its beginning.
   int64_t at_us = 0;
   // The end of the day, week, month or year that the phrase names. For "now", and what is minutes
   // or hours away, this is `at_us`.

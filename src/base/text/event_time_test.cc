@@ -36,10 +36,10 @@ TEST(EventTime, CountsFromTheReference) {
       {"last year", "2023-02-10T09:30:00Z", "2024-01-01"},
       {"next month", "2024-03-10T09:30:00Z", "2024-04-01"},
       {"last week", "2024-02-03T09:30:00Z", "2024-02-05"},
-      {"last saturday", "2024-02-03T09:30:00Z", "2024-02-04"},
-      {"next saturday", "2024-02-17T09:30:00Z", "2024-02-18"},
-      {"last friday", "2024-02-09T09:30:00Z", "2024-02-10"},
-      {"next sunday", "2024-02-11T09:30:00Z", "2024-02-12"},
+      {"last saturday", "2024-02-03", "2024-02-04"},
+      {"next saturday", "2024-02-17", "2024-02-18"},
+      {"last friday", "2024-02-09", "2024-02-10"},
+      {"next sunday", "2024-02-11", "2024-02-12"},
   };
   for (const auto& [phrase, at, end] : cases) {
     const auto time = resolve_event_time(phrase, kReference);

@@ -93,7 +93,7 @@ function MapValue({ entries }: { entries: Entries }) {
     <details>
       <summary>
         {isElement && <span className="weak small">{isEdge ? "relationship " : "node "}</span>}
-        {title}
+        <span>{title}</span>
       </summary>
       <Facts
         of={Object.keys(entries)

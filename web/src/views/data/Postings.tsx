@@ -61,7 +61,7 @@ function Found({ found: { input, tokenizedTerms, postings } }: { found: InspectP
   return (
     <>
       <p className="weak">
-        “{input}” is indexed as{" "}
+        “<span>{input}</span>” is indexed as{" "}
         {tokenizedTerms.map((term, at) => (
           <span key={at}>
             {at > 0 && ", "}

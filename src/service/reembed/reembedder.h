@@ -56,8 +56,8 @@ class Reembedder {
 
   // How far the vectors of one kind in a shard have been made anew.
   struct Progress {
-    // After the first round, whatever has no vector has a text that the embedder refuses.
-    Needs needs;
+    // After it, whatever has no vector has a text that the embedder refuses.
+    bool is_first_round = true;
     std::optional<storage::Uuid16> last;  // that was found; none yet in this round
     bool is_done = false;
   };

@@ -341,8 +341,8 @@ std::string relation_name(std::string_view text) {
   return name.empty() ? "RELATES_TO" : name;
 }
 
-// To FACTS_DEDUPED: each sentence about the same two entities once. Long texts repeat themselves,
-// and their windows overlap.
+// To FACTS_DEDUPED: each sentence about the same two entities once for each window. Of a chat of
+// years, another window may tell it of another day.
 Result<FactsExtractedBlob> dedupe_facts(exec::GraphChanges& changes, const Uuid16& episode,
                                         FactsExtractedBlob extracted) {
   std::vector<FactEdge> facts;
@@ -356,9 +356,10 @@ Result<FactsExtractedBlob> dedupe_facts(exec::GraphChanges& changes, const Uuid1
     fact.uuid =
         graph::identity::link_edge_uuid("kelbrant.enrich.sentence.v1", fact.source, fact.target,
                                         episode.to_bytes() + exec::plain_sentence(fact.fact));
-    if (std::ranges::find(facts, fact.uuid, &FactEdge::uuid) == facts.end()) {
-      facts.push_back(std::move(fact));
-    }
+    const bool is_known = std::ranges::any_of(facts, [&](const FactEdge& known) {
+      return known.uuid == fact.uuid && known.window == fact.window;
+    });
+    if (!is_known) facts.push_back(std::move(fact));
   }
   extracted.facts = std::move(facts);
   return extracted;

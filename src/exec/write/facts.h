@@ -87,7 +87,8 @@ class Facts {
   // say more, and does not come back: beside what was over, the first holds from when it was told.
   Result<bool> join(const Uuid16& fact, const Uuid16& known);
 
-  // The fact may be new. Returns whether it was known to hold then. A turn says it only once.
+  // The fact may be new. Returns whether it was known to hold then. A turn says it once of
+  // each day.
   Result<bool> tell(const pb::EdgeRecord& fact, const graph::Telling& telling);
 
   // `known` cannot go on beside `fact`, or was untrue if that is true.
@@ -111,7 +112,6 @@ class Facts {
     std::optional<std::map<Uuid16, pb::EdgeRecord>> earlier;
     std::optional<std::vector<graph::Claim>> claims;
 
-    bool is_told_by(ByteView turn) const;
     bool has_owner_of(const Fact& other) const;
     std::optional<int64_t> untrue_us() const;
   };
@@ -137,6 +137,7 @@ class Facts {
   KeptMemory counted_;
   std::map<Uuid16, std::optional<Fact>> known_;
   std::map<std::pair<Uuid16, Uuid16>, std::map<std::string, Uuid16>> sentences_;  // by entities
+  std::set<std::pair<Uuid16, Bytes>> told_;  // in this batch, and by which turn
   std::map<std::pair<Uuid16, Uuid16>, std::optional<graph::Bond>> judged_;  // as it was before
   std::map<Uuid16, int64_t> changed_;  // and since when that may matter to those beside it
 };

@@ -19,6 +19,9 @@
 
 namespace kelbrant::enrich {
 
+// Where a fact was said on the day with which the last line that tells it begins.
+inline constexpr std::string_view kDayOfLine = "day of the line";
+
 struct ScriptedFact {
   std::string source;
   std::string relation;
@@ -95,7 +98,7 @@ class ScriptedModel : public inference::InferenceBackend {
   Json facts_in(const Lines& question) const REQUIRES(mutex_);
   Json resolution_of(const Lines& question) const REQUIRES(mutex_);
   std::string full_name(const std::string& name) const REQUIRES(mutex_);
-  Json times_of(const Json& fact) const REQUIRES(mutex_);
+  Json times_of(const Json& fact, const std::string& text) const REQUIRES(mutex_);
   Json verdict_on(const Lines& question) const REQUIRES(mutex_);
 
   Mutex mutex_;

@@ -174,6 +174,23 @@ TEST(Story, IsHomeAgainInTheSameWordsLaterInALongChat) {
   }
 }
 
+// The day may stand above a long mail, or above all that was written on it.
+TEST(Story, IsNotOfTodayWhereAnOldTextGoesOnWithoutADay) {
+  EnrichedShard shard;
+  shard.model().replace("LIVES_IN");
+  std::string chat;
+  for (const std::string line :
+       {"2020 I live in Graz.", "- I live in Graz.", "2021 I live in Linz."}) {
+    chat += line + '\n';
+    for (int more = 0; more < 100; ++more) chat += std::string(99, '-') + '\n';
+  }
+  for (const std::string town : {"Graz", "Linz"}) {
+    shard.model().know("in " + town, {{"Ida", "LIVES_IN", town, {}, {}, std::string(kDayOfLine)}});
+  }
+  shard.tell("2026", chat);
+  EXPECT_THAT(shard.facts(), ElementsAre("Ida LIVES_IN Linz"));
+}
+
 TEST(Story, IsNotDoubledWhenItIsEnrichedAgain) {
   EnrichedShard shard;
   prepare(shard.model());

@@ -2,6 +2,7 @@
 // edges of the graph, so that no fact is ever seen without its bounds.
 
 #include <algorithm>
+#include <set>
 #include <utility>
 
 #include "base/log.h"
@@ -137,6 +138,7 @@ Result<TemporalExtractedBlob> write_facts(exec::GraphChanges& changes, const Epi
   }
   exec::Facts facts(changes);
   std::vector<FactEdge> new_facts;
+  std::set<Uuid16> told;
   for (size_t i = 0; i < extracted.edges.size(); ++i) {
     FactEdge& fact = extracted.edges[i];
     const FactBounds& bounds = extracted.temporal[i];
@@ -147,6 +149,10 @@ Result<TemporalExtractedBlob> write_facts(exec::GraphChanges& changes, const Epi
     fact.source = source->uuid;
     fact.target = target->uuid;
     fact.uuid = TRY(facts.unite(fact.uuid, fact.source, fact.target, fact.fact));
+    // A later part of a text may not show from which day it is. So it repeats a fact only of a day
+    // that it names.
+    const bool is_repeated = !told.insert(fact.uuid).second;
+    if (is_repeated && !bounds.said_us) continue;
     pb::EdgeRecord record =
         changes.new_edge(fact.uuid, graph::etypes::kRelatesTo, fact.source, fact.target);
     record.name = fact.name;

@@ -155,22 +155,25 @@ TEST(Story, IsHomeAgainLaterInAChat) {
   }
 }
 
-// Each part of a long chat is read on its own.
+// Each part of a long chat is read on its own. It may go on until the day on which it is pasted.
 TEST(Story, IsHomeAgainInTheSameWordsLaterInALongChat) {
-  EnrichedShard shard;
-  shard.model().replace("LIVES_IN");
-  std::string chat;
-  for (int year = 2020; const std::string town : {"Graz", "Linz", "Graz"}) {
-    shard.model().know("in " + town, {{"Ida", "LIVES_IN", town, {}, {}, std::string(kDayOfLine)}});
-    chat += fmt::format("{} I live in {}.\n", year++, town);
-    for (int line = 0; line < 100; ++line) chat += std::string(99, '-') + '\n';
-  }
-  const Episode turn = shard.tell("2026", chat);
-  for (int time = 0; time < 2; ++time) {
-    EXPECT_THAT(shard.facts_as_of("2020-06"), ElementsAre("Ida LIVES_IN Graz"));
-    EXPECT_THAT(shard.facts_as_of("2021-06"), ElementsAre("Ida LIVES_IN Linz"));
-    EXPECT_THAT(shard.facts(), ElementsAre("Ida LIVES_IN Graz"));
-    shard.replay(turn);
+  for (const std::string pasted : {"2026", "2022"}) {
+    EnrichedShard shard;
+    shard.model().replace("LIVES_IN");
+    std::string chat;
+    for (int year = 2020; const std::string town : {"Graz", "Linz", "Graz"}) {
+      shard.model().know("in " + town,
+                         {{"Ida", "LIVES_IN", town, {}, {}, std::string(kDayOfLine)}});
+      chat += fmt::format("{} I live in {}.\n", year++, town);
+      for (int line = 0; line < 100; ++line) chat += std::string(99, '-') + '\n';
+    }
+    const Episode turn = shard.tell(pasted, chat);
+    for (int time = 0; time < 2; ++time) {
+      EXPECT_THAT(shard.facts_as_of("2020-06"), ElementsAre("Ida LIVES_IN Graz")) << pasted;
+      EXPECT_THAT(shard.facts_as_of("2021-06"), ElementsAre("Ida LIVES_IN Linz")) << pasted;
+      EXPECT_THAT(shard.facts(), ElementsAre("Ida LIVES_IN Graz")) << pasted;
+      shard.replay(turn);
+    }
   }
 }
 
